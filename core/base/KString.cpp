@@ -1,0 +1,402 @@
+#include "core/base/KString.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+#include "core/object/KError.h"
+
+namespace {
+
+// One body serves both widths: the fields of a width and the limits that go with it.
+template <class C>
+struct Width;
+template <>
+struct Width<KAChar> {
+  using Other = KWChar;
+  static constexpr auto text = &KString::ansiText;
+  static constexpr auto length = &KString::ansiLength;
+  static constexpr KUInt32 kindShift = ksfAnsiKindShift;
+  static constexpr KSizeType limit = 0x7FFFFFFF;
+  static constexpr KAChar empty[1] = {};
+  static std::string FromOther(std::u16string_view text) { return KToNarrow(text); }
+};
+template <>
+struct Width<KWChar> {
+  using Other = KAChar;
+  static constexpr auto text = &KString::wideText;
+  static constexpr auto length = &KString::wideLength;
+  static constexpr KUInt32 kindShift = ksfWideKindShift;
+  static constexpr KSizeType limit = 0x3FFFFFFF;
+  static constexpr KWChar empty[1] = {};
+  static std::u16string FromOther(std::string_view text) { return KToWide(text); }
+};
+
+constexpr KUInt32 KindFlag(KMemoryType kind, KUInt32 shift) { return KUInt32(kind) << shift; }
+
+std::atomic<HKString> emptyString;
+std::atomic<bool> emptyStringReleased;
+
+template <class C>
+KResult MeasuredLength(const C* arValue, KInt32* pLength) {
+  const KSizeType length = std::char_traits<C>::length(arValue);
+  if (length >= Width<C>::limit) return KErrorReportW(keOverflow);
+  *pLength = KInt32(length);
+  return 0;
+}
+
+template <class C>
+KResult CopyText(std::basic_string_view<C> text, const C** ppCopy) {
+  void* pBlock;
+  K_TRY(KMemoryAlloc((text.size() + 1) * sizeof(C), &pBlock));
+  C* copy = static_cast<C*>(pBlock);
+  std::memcpy(copy, text.data(), text.size() * sizeof(C));
+  copy[text.size()] = C();
+  *ppCopy = copy;
+  return 0;
+}
+
+template <class C>
+KResult InitText(KString* pString, const C* arValue, KInt32 length, bool copies) {
+  using W = Width<C>;
+  using Other = Width<typename W::Other>;
+  K_ARGUMENT(length >= -1, length, keArgumentOutOfRange, "is less than minus one");
+  const bool isTerminated = length == -1;
+  if (length == -1 && (!arValue || !*arValue)) length = 0;
+  if (length > 0) K_NOT_NULL(arValue);
+  if (length == 0) {
+    pString->flags |= ksfNulTested;
+    return 0;
+  }
+  if (copies) {
+    if (length == -1) K_TRY(MeasuredLength(arValue, &length));
+    if (KSizeType(length) >= W::limit) return KErrorReportW(keOverflow);
+    K_TRY(CopyText(std::basic_string_view<C>(arValue, KSizeType(length)), &arValue));
+    pString->flags |= KindFlag(KMemoryType::Default, W::kindShift);
+  } else if (length != -1 && arValue[length] != 0) {
+    return KErrorReportW(keArgument, u"Value is not NULL terminated");
+  }
+  if (isTerminated) pString->flags |= ksfNulTested;
+  pString->flags |= KindFlag(KMemoryType::Default, Other::kindShift);
+  pString->*W::text = arValue;
+  pString->*W::length = length;
+  pString->*Other::length = -1;
+  return 0;
+}
+
+KResult AllocateHeader(HKString* phString) {
+  *phString = new (std::nothrow) KString;
+  return *phString ? KResult(0) : KErrorReportW(keOutOfMemory);
+}
+
+template <class C>
+KResult Create(const C* arValue, KInt32 valueLength, HKString* phString) {
+  K_NOT_NULL(phString);
+  KRef<KString> string;
+  K_TRY(AllocateHeader(string.Out()));
+  K_TRY(InitText(string, arValue, valueLength, true));
+  *phString = string.Detach();
+  return 0;
+}
+
+template <class C>
+KResult InitHeader(const C* arValue, KInt32 valueLength, KString* pStringHeader, HKString* phString) {
+  K_NOT_NULL(pStringHeader);
+  K_NOT_NULL(phString);
+  *phString = nullptr;
+  if (!arValue && (valueLength == 0 || valueLength == -1)) return 0;
+  new (pStringHeader) KString;
+  pStringHeader->flags = ksfOwnedByCaller;
+  K_TRY(InitText(pStringHeader, arValue, valueLength, false));
+  *phString = pStringHeader;
+  return 0;
+}
+
+template <class C>
+KResult Attach(C* arValue, KInt32 valueLength, KMemoryType memoryType, HKString* phString) {
+  K_VALID_ENUM(memoryType);
+  K_NOT_NULL(phString);
+  KRef<KString> string;
+  K_TRY(AllocateHeader(string.Out()));
+  K_TRY(InitText(string, arValue, valueLength, false));
+  if ((string->*Width<C>::text).load())
+    string->flags |= KindFlag(memoryType, Width<C>::kindShift);
+  else
+    KMemoryFreeByKind(arValue, memoryType);
+  *phString = string.Detach();
+  return 0;
+}
+
+void FreeText(const void* text, KUInt32 kind) {
+  KMemoryFreeByKind(const_cast<void*>(text), KMemoryType(kind & 0xFF));
+}
+
+template <class C>
+KResult LengthOf(HKString hString, KInt32* pLength) {
+  std::atomic<KInt32>& length = hString->*Width<C>::length;
+  *pLength = length.load(std::memory_order_relaxed);
+  if (*pLength >= 0) return 0;
+  K_TRY(MeasuredLength((hString->*Width<C>::text).load(std::memory_order_acquire), pLength));
+  length.store(*pLength, std::memory_order_relaxed);
+  return 0;
+}
+
+// Makes the text of this width when it is missing. Every thread that tries computes the same length, so the
+// length may stand before the text does; the first text stays.
+template <class C>
+KResult Materialise(HKString hString, const C** pText) {
+  using W = Width<C>;
+  using Other = Width<typename W::Other>;
+  std::atomic<const C*>& text = hString->*W::text;
+  *pText = text.load(std::memory_order_acquire);
+  if (*pText) return 0;
+  const auto* otherText = (hString->*Other::text).load(std::memory_order_acquire);
+  if (!otherText) {
+    *pText = W::empty;
+    return 0;
+  }
+  KInt32 otherLength;
+  K_TRY(LengthOf<typename W::Other>(hString, &otherLength));
+  const auto converted = W::FromOther({otherText, KSizeType(otherLength)});
+  if (converted.size() >= W::limit) return KErrorReportW(keOverflow);
+  const C* made;
+  K_TRY(CopyText<C>(converted, &made));
+  (hString->*W::length).store(KInt32(converted.size()), std::memory_order_relaxed);
+  if (text.compare_exchange_strong(*pText, made, std::memory_order_acq_rel))
+    *pText = made;
+  else
+    KMemoryFree(const_cast<C*>(made));
+  return 0;
+}
+
+template <class C>
+KResult GetBuffer(HKString hString, KInt32* pLength, const C** pszBuffer) {
+  K_NOT_NULL(pszBuffer);
+  *pszBuffer = Width<C>::empty;
+  if (pLength) *pLength = 0;
+  if (!hString) return 0;
+  K_TRY(Materialise(hString, pszBuffer));
+  return pLength ? LengthOf<C>(hString, pLength) : KResult(0);
+}
+
+template <class C>
+std::basic_string_view<C> View(HKString hString) {
+  const C* text;
+  KInt32 length;
+  if (GetBuffer(hString, &length, &text) < 0) return {};
+  return {text, KSizeType(length)};
+}
+
+// Variables that threads share: the lowest bit marks one as busy while a reader takes its reference.
+constexpr std::uintptr_t busy = 1;
+
+std::atomic_ref<std::uintptr_t> Shared(HKString* phVariable) {
+  return std::atomic_ref(*reinterpret_cast<std::uintptr_t*>(phVariable));
+}
+
+std::uintptr_t WaitWhileBusy(std::atomic_ref<std::uintptr_t> variable) {
+  std::uintptr_t value;
+  while ((value = variable.load(std::memory_order_acquire)) & busy) std::this_thread::yield();
+  return value;
+}
+
+}  // namespace
+
+KResult KStringCreateA(const KAChar* arValue, KInt32 valueLength, HKString* phString) {
+  return Create(arValue, valueLength, phString);
+}
+
+KResult KStringCreateW(const KWChar* arValue, KInt32 valueLength, HKString* phString) {
+  return Create(arValue, valueLength, phString);
+}
+
+KResult KStringCreate(std::string_view value, HKString* phString) {
+  if (value.size() >= Width<KAChar>::limit) return KErrorReportW(keOverflow);
+  return Create(value.data(), KInt32(value.size()), phString);
+}
+
+KResult KStringCreate(std::u16string_view value, HKString* phString) {
+  if (value.size() >= Width<KWChar>::limit) return KErrorReportW(keOverflow);
+  return Create(value.data(), KInt32(value.size()), phString);
+}
+
+KResult KStringInitHeaderA(const KAChar* arValue, KInt32 valueLength, KString* pStringHeader,
+                           HKString* phString) {
+  return InitHeader(arValue, valueLength, pStringHeader, phString);
+}
+
+KResult KStringInitHeaderW(const KWChar* arValue, KInt32 valueLength, KString* pStringHeader,
+                           HKString* phString) {
+  return InitHeader(arValue, valueLength, pStringHeader, phString);
+}
+
+KResult KStringAttachA(KAChar* arValue, KInt32 valueLength, KMemoryType memoryType, HKString* phString) {
+  return Attach(arValue, valueLength, memoryType, phString);
+}
+
+KResult KStringAttachW(KWChar* arValue, KInt32 valueLength, KMemoryType memoryType, HKString* phString) {
+  return Attach(arValue, valueLength, memoryType, phString);
+}
+
+KResult KStringGet(HKString hString, HKString* phResultString) {
+  K_NOT_NULL(phResultString);
+  if (hString) {
+    if (hString->flags.load(std::memory_order_relaxed) & ksfOwnedByCaller)
+      return KStringHasBufferW(hString) ? KStringCreate(KStringViewW(hString), phResultString)
+                                        : KStringCreate(KStringViewA(hString), phResultString);
+    if (hString->refCount.fetch_add(1, std::memory_order_relaxed) == K_INT_MAX) {
+      hString->refCount.fetch_sub(1, std::memory_order_relaxed);
+      return KErrorReportW(keOverflow);
+    }
+  }
+  *phResultString = hString;
+  return 0;
+}
+
+void KStringUnref(HKString hString) {
+  if (!hString) return;
+  const KInt32 count = hString->refCount.fetch_sub(1, std::memory_order_acq_rel);
+  if (count <= 0) std::abort();  // released more often than taken: the text is gone already
+  if (count > 1) return;
+  const KUInt32 flags = hString->flags;
+  FreeText(hString->ansiText.exchange(nullptr), flags >> ksfAnsiKindShift);
+  FreeText(hString->wideText.exchange(nullptr), flags >> ksfWideKindShift);
+  if (!(flags & ksfOwnedByCaller)) delete hString;
+}
+
+KResult KStringSet(HKString hValue, HKString* phVariable) {
+  K_NOT_NULL(phVariable);
+  if (*phVariable == hValue) return 0;
+  HKString hNew;
+  K_TRY(KStringGet(hValue, &hNew));
+  KStringUnref(std::exchange(*phVariable, hNew));
+  return 0;
+}
+
+KResult KStringGetAtomic(HKString* phVariable, HKString* phValue) {
+  K_NOT_NULL(phVariable);
+  K_NOT_NULL(phValue);
+  const auto variable = Shared(phVariable);
+  std::uintptr_t value;
+  do {
+    value = WaitWhileBusy(variable);
+    if (!value) {
+      *phValue = nullptr;
+      return 0;
+    }
+  } while (!variable.compare_exchange_weak(value, value | busy));
+  const KResult result = KStringGet(reinterpret_cast<HKString>(value), phValue);
+  std::uintptr_t marked = value | busy;
+  if (!variable.compare_exchange_strong(marked, value))
+    return KErrorReportW(keFailed, u"Failure to unmark HKString as busy");
+  return result;
+}
+
+KResult KStringSetAtomic(HKString hValue, HKString* phVariable) {
+  K_NOT_NULL(phVariable);
+  const auto variable = Shared(phVariable);
+  HKString hNew;
+  K_TRY(KStringGet(hValue, &hNew));
+  std::uintptr_t old;
+  do old = WaitWhileBusy(variable);
+  while (!variable.compare_exchange_weak(old, reinterpret_cast<std::uintptr_t>(hNew)));
+  KStringUnref(reinterpret_cast<HKString>(old));
+  return 0;
+}
+
+KResult KStringGetEmpty(HKString* phValue) {
+  K_NOT_NULL(phValue);
+  HKString hEmpty = emptyString.load(std::memory_order_acquire);
+  if (!hEmpty) {
+    K_TRY(KStringCreateW(nullptr, 0, &hEmpty));
+    HKString hInstalled = nullptr;
+    if (emptyStringReleased) {
+      *phValue = hEmpty;
+      return 0;
+    }
+    if (!emptyString.compare_exchange_strong(hInstalled, hEmpty, std::memory_order_acq_rel)) {
+      KStringUnref(hEmpty);
+      hEmpty = hInstalled;
+    }
+  }
+  return KStringGet(hEmpty, phValue);
+}
+
+void KStringReleaseEmpty() {
+  emptyStringReleased = true;
+  KStringUnref(emptyString.exchange(nullptr));
+}
+
+void KStringClearArray(HKString* arhValues, KInt32 count) {
+  for (KInt32 i = 0; i < count; i++) KStringUnref(std::exchange(arhValues[i], nullptr));
+}
+
+void KStringFreeArray(HKString* arhValues, KInt32 count) {
+  KStringClearArray(arhValues, count);
+  KMemoryFree(arhValues);
+}
+
+KResult KStringGetBufferA(HKString hString, KInt32* pLength, const KAChar** pszBuffer) {
+  return GetBuffer(hString, pLength, pszBuffer);
+}
+
+KResult KStringGetBufferW(HKString hString, KInt32* pLength, const KWChar** pszBuffer) {
+  return GetBuffer(hString, pLength, pszBuffer);
+}
+
+KResult KStringGetLengthA(HKString hString, KInt32* pValue) {
+  K_NOT_NULL(pValue);
+  const KAChar* text;
+  return GetBuffer(hString, pValue, &text);
+}
+
+KResult KStringGetLengthW(HKString hString, KInt32* pValue) {
+  K_NOT_NULL(pValue);
+  const KWChar* text;
+  return GetBuffer(hString, pValue, &text);
+}
+
+bool KStringHasBufferA(HKString hString) {
+  return hString && hString->ansiText.load(std::memory_order_acquire);
+}
+
+bool KStringHasBufferW(HKString hString) {
+  return hString && hString->wideText.load(std::memory_order_acquire);
+}
+
+bool KStringIsNullOrEmpty(HKString hString) {
+  return !hString || (!KStringHasBufferA(hString) && !KStringHasBufferW(hString)) ||
+         (KStringHasBufferW(hString) ? KStringViewW(hString).empty() : KStringViewA(hString).empty());
+}
+
+KResult KStringContainsNullChar(HKString hString, KBoolean* pValue) {
+  K_NOT_NULL(pValue);
+  *pValue = false;
+  if (!hString) return 0;
+  if (!(hString->flags.load() & ksfNulTested)) {
+    const bool holdsNul = KStringHasBufferW(hString)
+                              ? KStringViewW(hString).find(u'\0') != std::u16string_view::npos
+                              : KStringViewA(hString).find('\0') != std::string_view::npos;
+    hString->flags |= ksfNulTested | (holdsNul ? ksfHoldsNul : KUInt32(0));
+  }
+  *pValue = (hString->flags.load() & ksfHoldsNul) != 0;
+  return 0;
+}
+
+KResult KStringGetHashCode(HKString hString, KInt32* pHashCode) {
+  K_NOT_NULL(pHashCode);
+  const KWChar* text;
+  KInt32 length;
+  K_TRY(GetBuffer(hString, &length, &text));
+  KUInt32 hashes[2] = {5381, 5381};  // of the characters at even and at odd positions
+  for (KInt32 i = 0; i < length; i++) {
+    KUInt32& h = hashes[i % 2];
+    h = (h ^ text[i]) + h * 32;
+  }
+  *pHashCode = KInt32(hashes[0] + hashes[1] * 1566083941u);
+  return 0;
+}
+
+std::string_view KStringViewA(HKString hString) { return View<KAChar>(hString); }
+
+std::u16string_view KStringViewW(HKString hString) { return View<KWChar>(hString); }

@@ -1,0 +1,91 @@
+// The operations of an object's collection, written as one line:
+//
+//   K_COLLECTION(KFRecord, hRecord, Core, Cores, KFCore, hRecord->cores, CheckCore)
+//
+// gives KFRecordGetCoreCount, GetCore, SetCore, GetCores, GetCoreCapacity, SetCoreCapacity, AddCore,
+// InsertCore, RemoveCoreAt and ClearCores. `check` is asked as (hRecord, value) before a value goes in;
+// KAcceptAny takes all.
+
+#pragma once
+
+#include "core/services/KList.h"
+
+inline constexpr auto KAcceptAny = [](auto*, const auto&) { return KResult(0); };
+
+template <class T>
+KResult KCollectionGet(const KListOf<T>& list, KInt32 index, T* pValue) {
+  K_INDEX(index, list.count);
+  K_NOT_NULL(pValue);
+  return KCopyOut(list[index], pValue);
+}
+
+template <class T>
+KResult KCollectionToArray(const KListOf<T>& list, T** parValues, KInt32* pValueCount) {
+  K_NOT_NULL(parValues);
+  K_NOT_NULL(pValueCount);
+  void* pValues;
+  K_TRY(KListToArrayRange(&list, 0, list.count, sizeof(T), nullptr, &pValues, pValueCount));
+  *parValues = static_cast<T*>(pValues);
+  return 0;
+}
+
+#define K_DECLARE_COLLECTION(Owner, hOwner, Item, Items, Type)                       \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue);                  \
+  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue);             \
+  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue);       \
+  KResult Owner##Get##Items(H##Owner hOwner, Type** parValues, KInt32* pValueCount); \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue);               \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value);                 \
+  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue);                     \
+  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue);    \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index);                    \
+  KResult Owner##Clear##Items(H##Owner hOwner)
+
+#define K_COLLECTION(Owner, hOwner, Item, Items, Type, list, check)                   \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue) {                  \
+    K_NOT_NULL(hOwner);                                                               \
+    return KListGetCount(&(list), pValue);                                            \
+  }                                                                                   \
+  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue) {             \
+    K_NOT_NULL(hOwner);                                                               \
+    return KCollectionGet(list, index, pValue);                                       \
+  }                                                                                   \
+  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {       \
+    K_NOT_NULL(hOwner);                                                               \
+    K_INDEX(index, (list).count);                                                     \
+    K_NOT_NULL(pValue);                                                               \
+    K_TRY(check(hOwner, *pValue));                                                    \
+    (list)[index] = *pValue;                                                          \
+    return 0;                                                                         \
+  }                                                                                   \
+  KResult Owner##Get##Items(H##Owner hOwner, Type** parValues, KInt32* pValueCount) { \
+    K_NOT_NULL(hOwner);                                                               \
+    return KCollectionToArray(list, parValues, pValueCount);                          \
+  }                                                                                   \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue) {               \
+    K_NOT_NULL(hOwner);                                                               \
+    return KListGetCapacity(&(list), pValue);                                         \
+  }                                                                                   \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {                 \
+    K_NOT_NULL(hOwner);                                                               \
+    return KListSetCapacity(&(list), value);                                          \
+  }                                                                                   \
+  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue) {                     \
+    K_NOT_NULL(hOwner);                                                               \
+    return Owner##Insert##Item(hOwner, (list).count, pValue);                         \
+  }                                                                                   \
+  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {    \
+    K_NOT_NULL(hOwner);                                                               \
+    K_IN_RANGE(index, 0, (list).count);                                               \
+    K_NOT_NULL(pValue);                                                               \
+    K_TRY(check(hOwner, *pValue));                                                    \
+    return (list).Insert(index, *pValue);                                             \
+  }                                                                                   \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {                    \
+    K_NOT_NULL(hOwner);                                                               \
+    return (list).RemoveAt(index);                                                    \
+  }                                                                                   \
+  KResult Owner##Clear##Items(H##Owner hOwner) {                                      \
+    K_NOT_NULL(hOwner);                                                               \
+    return (list).Clear();                                                            \
+  }

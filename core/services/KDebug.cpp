@@ -1,0 +1,59 @@
+#include "core/services/KDebug.h"
+
+#include "core/object/KError.h"
+#include "core/object/KType.h"
+#include "platform/System.h"
+
+namespace {
+
+struct Level {
+  KTraceEventType type;
+  const KWChar* word;
+};
+
+constexpr Level levels[] = {{KTraceEventType::Critical, u"CRITICAL"},
+                            {KTraceEventType::Error, u"ERROR"},
+                            {KTraceEventType::Warning, u"WARNING"},
+                            {KTraceEventType::Information, u"INFORMATION"},
+                            {KTraceEventType::Verbose, u"VERBOSE"}};
+
+const KWChar* WordOf(KTraceEventType type) {
+  for (const Level& level : levels)
+    if (level.type == type) return level.word;
+  return nullptr;
+}
+
+std::u16string Line(const KWChar* word, HKString hCategory, HKString hText) {
+  std::u16string line = std::u16string(word) + u": ";
+  if (!KStringIsNullOrEmpty(hCategory)) line += std::u16string(KStringViewW(hCategory)) + u": ";
+  return line + std::u16string(KStringViewW(hText)) + u"\r\n";
+}
+
+}  // namespace
+
+K_STATIC_TYPE(KDebug)
+K_ENUM_TYPE(KTraceEventType)
+
+KResult KDebugWrite(const KText& text) {
+  const std::string_view bytes = KStringViewA(text);
+  if (const auto error = platform::WriteDebugOutput(bytes.data(), bytes.size()))
+    return KErrorReportWin32W(error, nullptr, nullptr, u"   at WriteConsoleW\r\n");
+  return 0;
+}
+
+KResult KDebugWriteLine(KTraceEventType level, const KText& category, const KText& text) {
+  K_VALID_ENUM(level);
+  const KWChar* word = WordOf(level);
+  return word ? KDebugWrite(Line(word, category, text)) : KErrorReportW(keNotImplemented);
+}
+
+void KDebugWriteLevelRaw(KInt32 level, const KText& category, const KText& text) {
+  const KWChar* word = WordOf(KTraceEventType(level));
+  (void)KDebugOutputW(Line(word ? word : u"OTHER", category, text).c_str());
+}
+
+bool KDebugOutputA(const KAChar* szText) {
+  return platform::WriteDebugOutput(szText, std::char_traits<KAChar>::length(szText)) == 0;
+}
+
+bool KDebugOutputW(const KWChar* szText) { return KDebugOutputA(KToNarrow(szText).c_str()); }

@@ -1,0 +1,219 @@
+#include "platform/File.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include <mutex>
+
+namespace platform {
+
+struct File {
+  int descriptor = -1;
+  bool owned = true;
+  FileKind kind = FileKind::Disk;
+  std::uint32_t access = 0, share = 0;
+  dev_t device = 0;
+  ino_t node = 0;
+  File* next = nullptr;  // in the table of this process's openings
+};
+
+namespace {
+
+// The kernel's lock tells "share with nobody" from the rest between processes; inside this one the table
+// below also keeps readers and writers apart.
+std::mutex openingsLock;
+File* openings;
+
+template <class Call>
+auto Repeat(Call call) {
+  decltype(call()) result;
+  do result = call();
+  while (result < 0 && errno == EINTR);
+  return result;
+}
+
+bool Allows(const File& holder, const File& other) { return (other.access & ~holder.share) == 0; }
+
+bool Conflicts(const File& a, const File& b) {
+  return a.device == b.device && a.node == b.node && !(Allows(a, b) && Allows(b, a));
+}
+
+Error Register(File* pFile) {
+  std::lock_guard guard(openingsLock);
+  for (const File* f = openings; f; f = f->next)
+    if (Conflicts(*f, *pFile)) return SharingViolation;
+  if (Repeat([=] { return flock(pFile->descriptor, (pFile->share ? LOCK_SH : LOCK_EX) | LOCK_NB); }) < 0 &&
+      errno == EWOULDBLOCK)
+    return SharingViolation;  // a file system without locks lets everybody in
+  pFile->next = openings;
+  openings = pFile;
+  return 0;
+}
+
+void Unregister(File* pFile) {
+  std::lock_guard guard(openingsLock);
+  for (File** pp = &openings; *pp; pp = &(*pp)->next)
+    if (*pp == pFile) {
+      *pp = pFile->next;
+      return;
+    }
+}
+
+Error Describe(File* pFile) {
+  struct stat status;
+  if (fstat(pFile->descriptor, &status) < 0) return LastError();
+  if (S_ISDIR(status.st_mode)) return AccessDenied;
+  pFile->kind = S_ISREG(status.st_mode) || S_ISBLK(status.st_mode)     ? FileKind::Disk
+                : S_ISFIFO(status.st_mode) || S_ISSOCK(status.st_mode) ? FileKind::Pipe
+                                                                       : FileKind::Character;
+  pFile->device = status.st_dev;
+  pFile->node = status.st_ino;
+  return 0;
+}
+
+int CreationFlags(Disposition disposition) {
+  switch (disposition) {
+    case Disposition::CreateNew:
+      return O_CREAT | O_EXCL;
+    case Disposition::CreateAlways:
+    case Disposition::OpenAlways:
+      return O_CREAT;
+    default:
+      return 0;
+  }
+}
+
+Error WhyNotOpened(const char* path) {
+  const Error error = LastError();
+  if (error != FileNotFound) return error;
+  const std::string name(path);
+  const auto slash = name.rfind('/');
+  const bool folderExists =
+      slash == std::string::npos || slash == 0 || IsDirectory(name.substr(0, slash).c_str());
+  return folderExists ? FileNotFound : PathNotFound;
+}
+
+}  // namespace
+
+Error OpenFile(const char* path, Disposition disposition, std::uint32_t access, std::uint32_t share,
+               File** ppFile) {
+  const int mode = access == (CanRead | CanWrite) ? O_RDWR : access == CanWrite ? O_WRONLY : O_RDONLY;
+  const int flags = mode | CreationFlags(disposition) | O_CLOEXEC | O_NOCTTY;
+  auto file = std::make_unique<File>();
+  file->access = access;
+  file->share = share;
+  file->descriptor = Repeat([=] { return open(path, flags, 0666); });
+  if (file->descriptor < 0) return WhyNotOpened(path);
+  Error error = Describe(file.get());
+  if (!error && file->kind == FileKind::Disk) error = Register(file.get());
+  if (error) {
+    close(file->descriptor);
+    return error;
+  }
+  const bool empties =
+      disposition == Disposition::CreateAlways || disposition == Disposition::TruncateExisting;
+  if (empties && file->kind == FileKind::Disk) error = SetFileSize(file.get(), 0);
+  if (error) {
+    (void)CloseFile(file.release());
+    return error;
+  }
+  *ppFile = file.release();
+  return 0;
+}
+
+Error WrapDescriptor(int descriptor, bool owned, File** ppFile) {
+  auto file = std::make_unique<File>();
+  file->descriptor = descriptor;
+  file->owned = owned;
+  if (const Error error = Describe(file.get())) return error;
+  *ppFile = file.release();
+  return 0;
+}
+
+Error CloseFile(File* pFile) {
+  Unregister(pFile);
+  Error error = 0;
+  if (pFile->owned && close(pFile->descriptor) < 0 && errno != EINTR) error = LastError();
+  delete pFile;
+  return error;
+}
+
+FileKind KindOfFile(const File* pFile) { return pFile->kind; }
+
+Error ReadFile(File* pFile, void* pBuffer, std::size_t size, std::size_t* pRead) {
+  const ssize_t count = Repeat([=] { return read(pFile->descriptor, pBuffer, size); });
+  *pRead = count < 0 ? 0 : std::size_t(count);
+  return count < 0 ? LastError() : 0;
+}
+
+Error WriteFile(File* pFile, const void* pBuffer, std::size_t size, std::size_t* pWritten) {
+  const char* data = static_cast<const char*>(pBuffer);
+  for (*pWritten = 0; *pWritten < size;) {
+    const ssize_t count =
+        Repeat([=] { return write(pFile->descriptor, data + *pWritten, size - *pWritten); });
+    if (count < 0) return LastError();
+    if (count == 0) break;
+    *pWritten += std::size_t(count);
+  }
+  return 0;
+}
+
+Error SeekFile(File* pFile, std::int64_t offset, Origin origin, std::int64_t* pPosition) {
+  constexpr int origins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+  const off_t position = lseek(pFile->descriptor, offset, origins[int(origin)]);
+  if (position < 0) return LastError();
+  if (pPosition) *pPosition = position;
+  return 0;
+}
+
+Error GetFileSize(File* pFile, std::int64_t* pSize) {
+  struct stat status;
+  if (fstat(pFile->descriptor, &status) < 0) return LastError();
+  *pSize = status.st_size;
+  return 0;
+}
+
+Error SetFileSize(File* pFile, std::int64_t size) {
+  return Repeat([=] { return ftruncate(pFile->descriptor, size); }) < 0 ? LastError() : 0;
+}
+
+Error SyncFile(File* pFile) {
+  return Repeat([=] { return fdatasync(pFile->descriptor); }) < 0 ? LastError() : 0;
+}
+
+Error DeleteFile(const char* path) { return unlink(path) < 0 ? WhyNotOpened(path) : 0; }
+
+bool IsFile(const char* path) {
+  struct stat status;
+  return stat(path, &status) == 0 && !S_ISDIR(status.st_mode);
+}
+
+bool IsDirectory(const char* path) {
+  struct stat status;
+  return stat(path, &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+Error ListDirectory(const char* path, std::vector<DirectoryEntry>* pEntries) {
+  pEntries->clear();
+  const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(path), closedir);
+  if (!directory) return errno == ENOENT ? PathNotFound : LastError();
+  errno = 0;
+  while (const dirent* entry = readdir(directory.get())) {
+    const std::string name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    pEntries->push_back({name, IsDirectory((std::string(path) + "/" + name).c_str())});
+    errno = 0;
+  }
+  if (errno) return LastError();
+  std::sort(pEntries->begin(), pEntries->end(),
+            [](const DirectoryEntry& a, const DirectoryEntry& b) { return a.name < b.name; });
+  return 0;
+}
+
+}  // namespace platform

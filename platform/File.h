@@ -1,0 +1,47 @@
+// Files as the operating system gives them: opened under a share mode, read and written without a buffer.
+// Paths are UTF-8.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/SystemError.h"
+
+namespace platform {
+
+struct File;  // an open file
+
+enum class FileKind { Disk, Character, Pipe };
+enum class Disposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };
+enum class Origin { Begin, Current, End };
+enum : std::uint32_t { CanRead = 1, CanWrite = 2 };  // bits of an access and of a share mode
+
+// Other openings of the file must allow this access, and this share mode must allow theirs: else
+// SharingViolation. A file is emptied only once it is this opening's to change.
+Error OpenFile(const char* path, Disposition disposition, std::uint32_t access, std::uint32_t share,
+               File** ppFile);
+Error WrapDescriptor(int descriptor, bool owned, File** ppFile);
+Error CloseFile(File* pFile);
+
+FileKind KindOfFile(const File* pFile);
+Error ReadFile(File* pFile, void* pBuffer, std::size_t size, std::size_t* pRead);  // 0 read: the end
+Error WriteFile(File* pFile, const void* pBuffer, std::size_t size, std::size_t* pWritten);
+Error SeekFile(File* pFile, std::int64_t offset, Origin origin, std::int64_t* pPosition);
+Error GetFileSize(File* pFile, std::int64_t* pSize);
+Error SetFileSize(File* pFile, std::int64_t size);
+Error SyncFile(File* pFile);  // returns when the disk has it
+
+struct DirectoryEntry {
+  std::string name;
+  bool isDirectory;
+};
+
+Error DeleteFile(const char* path);
+bool IsFile(const char* path);
+bool IsDirectory(const char* path);
+Error ListDirectory(const char* path, std::vector<DirectoryEntry>* pEntries);  // sorted by name
+
+}  // namespace platform

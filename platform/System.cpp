@@ -1,0 +1,136 @@
+#include "platform/System.h"
+
+#include <cxxabi.h>
+#include <dlfcn.h>
+#include <execinfo.h>
+#include <sched.h>
+#include <sys/mman.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <mutex>
+
+namespace platform {
+
+namespace {
+
+std::mutex pagesLock;
+
+std::map<const void*, std::size_t>& Pages() {  // never destroyed: threads may outlive static objects
+  static auto& pages = *new std::map<const void*, std::size_t>;
+  return pages;
+}
+
+}  // namespace
+
+Error AllocatePages(std::size_t size, void** ppPages) {
+  void* p = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (p == MAP_FAILED) return LastError();
+  std::lock_guard guard(pagesLock);
+  Pages()[p] = size;
+  *ppPages = p;
+  return 0;
+}
+
+Error QueryPages(const void* pPages, std::size_t* pSize) {
+  std::lock_guard guard(pagesLock);
+  const auto found = Pages().find(pPages);
+  *pSize = found == Pages().end() ? 0 : found->second;
+  return 0;
+}
+
+Error FreePages(void* pPages) {
+  std::size_t size = 0;
+  {
+    std::lock_guard guard(pagesLock);
+    const auto found = Pages().find(pPages);
+    if (found == Pages().end()) return InvalidParameter;
+    size = found->second;
+    Pages().erase(found);
+  }
+  return munmap(pPages, size) < 0 ? LastError() : 0;
+}
+
+std::int64_t MonotonicTime() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * 1000000000LL + now.tv_nsec;
+}
+
+bool GetVariable(const char* name, std::string* pValue) {
+  const char* value = getenv(name);
+  if (value && pValue) *pValue = value;
+  return value != nullptr;
+}
+
+std::string ExecutablePath() {
+  char path[4096];
+  const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+  return length < 0 ? std::string() : std::string(path, std::size_t(length));
+}
+
+Error LoadLibrary(const char* path, Library** ppLibrary) {
+  void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+  if (!library) return access(path, F_OK) == 0 ? BadModuleFormat : ModuleNotFound;
+  *ppLibrary = static_cast<Library*>(library);
+  return 0;
+}
+
+Error FindSymbol(Library* pLibrary, const char* name, void** ppSymbol) {
+  *ppSymbol = dlsym(pLibrary, name);
+  return *ppSymbol ? 0 : ProcedureNotFound;
+}
+
+Error FreeLibrary(Library* pLibrary) { return dlclose(pLibrary) == 0 ? 0 : InvalidHandle; }
+
+int ProcessorCount() {
+  cpu_set_t set;
+  return sched_getaffinity(0, sizeof set, &set) == 0 ? CPU_COUNT(&set) : 1;
+}
+
+bool IsConsole(int descriptor) { return isatty(descriptor); }
+
+Error WriteConsole(int descriptor, const char* text, std::size_t length) {
+  while (length > 0) {
+    const ssize_t count = write(descriptor, text, length);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return LastError();
+    text += count;
+    length -= std::size_t(count);
+  }
+  return 0;
+}
+
+Error WriteDebugOutput(const char* text, std::size_t length) {
+  return IsConsole(STDERR_FILENO) ? WriteConsole(STDERR_FILENO, text, length) : 0;
+}
+
+std::vector<void*> CaptureCallStack(int skippedFrames) {
+  constexpr int maxFrames = 64;
+  void* frames[maxFrames];
+  const int count = backtrace(frames, maxFrames);
+  const int first = skippedFrames + 1 < count ? skippedFrames + 1 : count;  // and this function
+  return {frames + first, frames + count};
+}
+
+std::string DescribeFrame(void* address) {
+  Dl_info info;
+  if (!dladdr(address, &info) || !info.dli_fname) return "?";
+  char text[64];
+  if (!info.dli_sname) {
+    std::snprintf(text, sizeof text, "+0x%zx",
+                  std::size_t(static_cast<char*>(address) - static_cast<char*>(info.dli_fbase)));
+    return info.dli_fname + std::string(text);
+  }
+  int status = 0;
+  const std::unique_ptr<char, void (*)(void*)> name(
+      abi::__cxa_demangle(info.dli_sname, nullptr, nullptr, &status), std::free);
+  return status == 0 ? name.get() : info.dli_sname;
+}
+
+}  // namespace platform

@@ -1,0 +1,38 @@
+// What else the operating system tells and gives: pages, clocks, the environment, libraries, the console.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/SystemError.h"
+
+namespace platform {
+
+Error AllocatePages(std::size_t size, void** ppPages);
+Error QueryPages(const void* pPages, std::size_t* pSize);  // 0 for an address where no allocation begins
+Error FreePages(void* pPages);
+
+std::int64_t MonotonicTime();  // nanoseconds
+
+bool GetVariable(const char* name, std::string* pValue);  // of the environment
+std::string ExecutablePath();
+
+struct Library;
+Error LoadLibrary(const char* path, Library** ppLibrary);
+Error FindSymbol(Library* pLibrary, const char* name, void** ppSymbol);
+Error FreeLibrary(Library* pLibrary);
+
+int ProcessorCount();  // that this process may use
+
+bool IsConsole(int descriptor);
+Error WriteConsole(int descriptor, const char* text, std::size_t length);
+Error WriteDebugOutput(const char* text,
+                       std::size_t length);  // to the terminal at standard error; else nowhere
+
+std::vector<void*> CaptureCallStack(int skippedFrames);
+std::string DescribeFrame(void* address);  // function or module, without names for static functions
+
+}  // namespace platform

@@ -1,0 +1,126 @@
+#include "core/object/KCore.h"
+
+#include <fcntl.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <regex>
+#include <thread>
+#include <vector>
+
+#include "core/object/KEvent.h"
+#include "tests/KTest.h"
+
+namespace {
+
+// Runs the procedure in a process of its own, with a terminal at standard error, and gives what the terminal
+// showed.
+std::string RunAtTerminal(void (*proc)(), int* pExitCode) {
+  int terminal;
+  const pid_t child = forkpty(&terminal, nullptr, nullptr, nullptr);
+  if (child == 0) {
+    proc();
+    std::fflush(nullptr);
+    _exit(testing::Test::HasFailure());
+  }
+  std::string shown;
+  char buffer[4096];
+  for (ssize_t count; (count = read(terminal, buffer, sizeof buffer)) > 0;)
+    shown.append(buffer, std::size_t(count));
+  close(terminal);
+  int status;
+  waitpid(child, &status, 0);
+  *pExitCode = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  return shown;
+}
+
+void UseTheCoreFromEightThreadsAtOnce() {
+  std::atomic<HKType> type;
+  std::atomic<int> waiting = 8;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++)
+    threads.emplace_back([&, i] {
+      for (waiting--; waiting > 0;) std::this_thread::yield();
+      HKType hType, expected = nullptr;
+      EXPECT_EQ(KModuleTypeOf(&hType), 0);  // the very first call
+      EXPECT_TRUE(type.compare_exchange_strong(expected, hType) || expected == hType);
+      for (int k = 0; k < 1000; k++) {
+        KRef<KObject> object, shared;
+        EXPECT_EQ(KCreate(object.Out()), 0);
+        shared = object;
+        const std::u16string message = KToWide(std::to_string(i));
+        EXPECT_EQ(KErrorReportW(keFailed, message.c_str()), keFailed);
+        EXPECT_EQ(KErrorReportW(keIO, message.c_str(), nullptr, 0, nullptr, kefKeepPrevious), keIO);
+        EXPECT_EQ(KTestLastError(), "-14 " + std::to_string(i));
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+}
+
+void FailToOpenAFileOnOneThread() {
+  setenv("K_ERROR_USE_DEBUG_OUTPUT", "1", 1);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++)
+    threads.emplace_back([i] {
+      HKType hType;
+      EXPECT_EQ(KObjectTypeOf(&hType), 0);
+      if (i == 3)
+        EXPECT_EQ(KErrorReportWin32W(2, nullptr, u"missing.kdf", u"   at CreateFileW\r\n"), keFileNotFound);
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(KCoreShutdown(false), 0);
+}
+
+void ShutDown() {
+  KRef<KObject> living;
+  EXPECT_EQ(KCreate(living.Out()), 0);
+  EXPECT_EQ(KCoreShutdown(false), 0);
+  HKType hType;
+  HKModule hModule;
+  EXPECT_EQ(KObjectTypeOf(&hType), keInvalidOperation);
+  EXPECT_EQ(KCoreModuleOf(&hModule), keInvalidOperation);
+  EXPECT_EQ(KCoreInit(), keInvalidOperation);
+  KRef<KString> text;
+  EXPECT_EQ(KObjectToStringW(living, u"", text.Out()), 0);
+  EXPECT_EQ(KTestText(text), "KObject with non-available type");
+}
+
+}  // namespace
+
+TEST(KCoreTest, EightThreadsMakeTheVeryFirstCallTogether) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(UseTheCoreFromEightThreadsAtOnce, &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+}
+
+TEST(KCoreTest, TheTerminalShowsTheErrorOfOneThread) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(FailToOpenAFileOnOneThread, &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+  const std::regex line(R"(\[TID: \d+\] \(-21\) File not found\. Param: missing\.kdf)");
+  EXPECT_EQ(std::distance(std::sregex_iterator(shown.begin(), shown.end(), line), {}), 1) << shown;
+}
+
+TEST(KCoreTest, AfterShutDownNothingRegisters) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(ShutDown, &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+}
+
+TEST(KCoreTest, ListenersHearOfSuppressedErrors) {
+  static int heard;
+  HKModule hModule;
+  K_OK(KCoreModuleOf(&hModule));
+  KRef<KCallback> callback;
+  const KErrorSuppressedProc listen = [](KInt32 code, HKObject hError, void*) -> KResult {
+    heard = code;
+    EXPECT_EQ(KTestText(static_cast<HKError>(hError)->message), "lost");
+    return 0;
+  };
+  K_OK(KCallbackCreate(listen, nullptr, callback.Out()));
+  K_OK(KCoreAddErrorSuppressed(callback));
+  KErrorSuppressed(KErrorReportW(keIO, u"lost"));
+  EXPECT_EQ(heard, keIO);
+  K_OK(KCoreRemoveErrorSuppressed(callback));
+}

@@ -1,0 +1,83 @@
+#include "core/object/KError.h"
+
+#include "tests/KTest.h"
+
+TEST(KErrorTest, KeepsThePreviousErrorOnlyWhenAsked) {
+  K_OK(KCoreInit());
+  EXPECT_EQ(KErrorReportW(keFailed, u"first"), keFailed);
+  EXPECT_EQ(KErrorReportW(-200), -200);
+  KRef<KError> error;
+  K_OK(KErrorGetLast(0, error.Out()));
+  EXPECT_EQ(KTestText(error->message), "Unknown error occurred");
+  EXPECT_TRUE(error->innerErrors.empty());
+  EXPECT_EQ(KTestLastError(), "none");  // it was taken
+  EXPECT_EQ(KErrorReportW(keFailed, u"first"), keFailed);
+  EXPECT_EQ(KErrorReportW(keIO, nullptr, nullptr, 0, nullptr, kefKeepPrevious), keIO);
+  K_OK(KErrorGetLast(0, error.Out()));
+  ASSERT_EQ(error->innerErrors.size(), 1u);
+  EXPECT_EQ(KTestText(error->innerErrors[0]->message), "first");
+}
+
+TEST(KErrorTest, SystemErrorsBecomeResults) {
+  K_OK(KCoreInit());
+  struct Case {
+    KInt32 systemError;
+    KInt32 code;
+    const char* text;
+  };
+  const Case cases[] = {{2, keFileNotFound, "-21 File not found (path)"},
+                        {32, keSecurity, "-24 Security error occurred"},
+                        {112, keIO, "-14 IO error occurred"},
+                        {1460, keTimeout, "-30 Operation timed out"},
+                        {10111, keCanceled, "-34 Operation canceled"},
+                        {10104, keSocket, "-31 Socket error occurred"}};
+  for (const Case& c : cases) {
+    EXPECT_EQ(KErrorReportWin32W(c.systemError, nullptr, u"path", u"   at CreateFileW\r\n"), c.code);
+    KRef<KError> error;
+    K_OK(KErrorGetLast(0, error.Out()));
+    ASSERT_EQ(error->innerErrors.size(), 1u);
+    const KError& inner = *error->innerErrors[0];
+    EXPECT_EQ(inner.code, keWin32);
+    EXPECT_EQ(inner.externalError, c.systemError);
+    EXPECT_EQ(KTestText(inner.externalCallStack), "   at CreateFileW\r\n");
+    K_OK(KErrorSetLastObject(error, kefNoCallStack));
+    EXPECT_EQ(KTestLastError(), c.text);
+  }
+  EXPECT_EQ(KErrorReportWin32W(3000, u"own text"), keWin32);
+  EXPECT_EQ(KTestLastError(), "-91 own text");
+  EXPECT_EQ(KErrorReportComW(KInt32(0x80070005)), keSecurity);
+  EXPECT_EQ(KErrorReportComW(KInt32(0x80004001)), keNotImplemented);
+}
+
+TEST(KErrorTest, ReportsFromInsideAReportAreDropped) {
+  K_OK(KCoreInit());
+  static int lines;
+  lines = 0;
+  KErrorSetLog([](const KWChar* szSource, HKError hError, const std::u16string& line) {
+    lines++;
+    EXPECT_EQ(KTestText(szSource), "Core/Error");
+    EXPECT_EQ(hError->code, keFailed);
+    EXPECT_NE(line.find(u"(-1) outer. Param: value"), line.npos);
+    EXPECT_EQ(KErrorReportW(keIO, u"inner"), keIO);
+  });
+  EXPECT_EQ(KErrorReportW(keFailed, u"outer", u"value"), keFailed);
+  KErrorSetLog(nullptr);
+  EXPECT_EQ(lines, 1);
+  EXPECT_EQ(KTestLastError(), "-1 outer (value)");
+}
+
+TEST(KErrorTest, ErrorsAreTakenThrownAndFoundByCode) {
+  K_OK(KCoreInit());
+  EXPECT_EQ(KErrorReportW(keFailed, u"text"), keFailed);
+  KRef<KError> error;
+  K_OK(KErrorGetForCode(keIO, error.Out()));  // another code: a new error
+  EXPECT_EQ(KTestText(error->message), "IO error occurred");
+  K_OK(KErrorGetForCode(keFailed, error.Out()));
+  EXPECT_EQ(KTestText(error->message), "text");
+  EXPECT_EQ(KErrorThrow(error), keFailed);
+  EXPECT_NE(KTestText(error->externalCallStack).find("   --- End of remote call stack ---\r\n"),
+            std::string::npos);
+  EXPECT_EQ(KTestLastError(), "-1 text");
+  K_OK(KErrorGetForCode(0, error.Out()));
+  EXPECT_EQ(error, nullptr);
+}

@@ -1,0 +1,70 @@
+#include "platform/Thread.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+
+namespace platform {
+namespace {
+
+TEST(ThreadTest, SlotValuesEndWithTheirThreadNewestSlotFirst) {
+  static std::string ended;
+  ended.clear();
+  Slot first, second, freed;
+  ASSERT_EQ(AllocateSlot([](void* value) { ended += static_cast<const char*>(value); }, &first), 0);
+  ASSERT_EQ(AllocateSlot([](void* value) { ended += static_cast<const char*>(value); }, &second), 0);
+  ASSERT_EQ(AllocateSlot([](void*) { ended += "?"; }, &freed), 0);
+  static Slot slots[3];
+  slots[0] = first, slots[1] = second, slots[2] = freed;
+  WaitObject* finished;
+  const auto entry = [](void*) {
+    SetSlotValue(slots[0], const_cast<char*>("1"));
+    SetSlotValue(slots[1], const_cast<char*>("2"));
+    SetSlotValue(slots[2], const_cast<char*>("3"));
+    FreeSlot(slots[2]);
+  };
+  ASSERT_EQ(StartThread(entry, nullptr, &finished), 0);
+  WaitOutcome outcome;
+  ASSERT_EQ(Wait(finished, -1, &outcome), 0);  // twice, as two joining threads would
+  ASSERT_EQ(Wait(finished, -1, &outcome), 0);
+  Close(finished);
+  EXPECT_EQ(ended, "21");
+  FreeSlot(first);
+  FreeSlot(second);
+}
+
+TEST(ThreadTest, AReusedSlotReadsNull) {
+  Slot slot;
+  ASSERT_EQ(AllocateSlot(nullptr, &slot), 0);
+  SetSlotValue(slot, &slot);
+  EXPECT_EQ(GetSlotValue(slot), &slot);
+  FreeSlot(slot);
+  Slot next;
+  ASSERT_EQ(AllocateSlot(nullptr, &next), 0);
+  EXPECT_EQ(next.index, slot.index);
+  EXPECT_EQ(GetSlotValue(next), nullptr);
+  FreeSlot(next);
+}
+
+TEST(ThreadTest, AMutexWhoseOwnerEndedIsAbandonedOnce) {
+  static WaitObject* mutex;
+  ASSERT_EQ(CreateMutex(false, &mutex), 0);
+  std::thread([] {
+    WaitOutcome outcome;
+    EXPECT_EQ(Wait(mutex, -1, &outcome), 0);
+  }).join();
+  WaitOutcome outcome;
+  ASSERT_EQ(Wait(mutex, 1000, &outcome), 0);
+  EXPECT_EQ(outcome, WaitOutcome::Abandoned);
+  EXPECT_EQ(ReleaseMutex(mutex), 0);
+  EXPECT_EQ(ReleaseMutex(mutex), NotOwner);
+  ASSERT_EQ(Wait(mutex, 1000, &outcome), 0);
+  EXPECT_EQ(outcome, WaitOutcome::Signalled);
+  EXPECT_EQ(ReleaseMutex(mutex), 0);
+  Close(mutex);
+}
+
+}  // namespace
+}  // namespace platform
