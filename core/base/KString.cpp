@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <thread>
 
+#include "core/base/KSharedVariable.h"
 #include "core/object/KError.h"
 
 namespace {
@@ -187,19 +187,6 @@ std::basic_string_view<C> View(HKString hString) {
   return {text, KSizeType(length)};
 }
 
-// Variables that threads share: the lowest bit marks one as busy while a reader takes its reference.
-constexpr std::uintptr_t busy = 1;
-
-std::atomic_ref<std::uintptr_t> Shared(HKString* phVariable) {
-  return std::atomic_ref(*reinterpret_cast<std::uintptr_t*>(phVariable));
-}
-
-std::uintptr_t WaitWhileBusy(std::atomic_ref<std::uintptr_t> variable) {
-  std::uintptr_t value;
-  while ((value = variable.load(std::memory_order_acquire)) & busy) std::this_thread::yield();
-  return value;
-}
-
 }  // namespace
 
 KResult KStringCreateA(const KAChar* arValue, KInt32 valueLength, HKString* phString) {
@@ -276,31 +263,14 @@ KResult KStringSet(HKString hValue, HKString* phVariable) {
 KResult KStringGetAtomic(HKString* phVariable, HKString* phValue) {
   K_NOT_NULL(phVariable);
   K_NOT_NULL(phValue);
-  const auto variable = Shared(phVariable);
-  std::uintptr_t value;
-  do {
-    value = WaitWhileBusy(variable);
-    if (!value) {
-      *phValue = nullptr;
-      return 0;
-    }
-  } while (!variable.compare_exchange_weak(value, value | busy));
-  const KResult result = KStringGet(reinterpret_cast<HKString>(value), phValue);
-  std::uintptr_t marked = value | busy;
-  if (!variable.compare_exchange_strong(marked, value))
-    return KErrorReportW(keFailed, u"Failure to unmark HKString as busy");
-  return result;
+  return KSharedVariable(phVariable).Get([=](HKString hValue) { return KStringGet(hValue, phValue); });
 }
 
 KResult KStringSetAtomic(HKString hValue, HKString* phVariable) {
   K_NOT_NULL(phVariable);
-  const auto variable = Shared(phVariable);
   HKString hNew;
   K_TRY(KStringGet(hValue, &hNew));
-  std::uintptr_t old;
-  do old = WaitWhileBusy(variable);
-  while (!variable.compare_exchange_weak(old, reinterpret_cast<std::uintptr_t>(hNew)));
-  KStringUnref(reinterpret_cast<HKString>(old));
+  KStringUnref(KSharedVariable(phVariable).Exchange(hNew));
   return 0;
 }
 

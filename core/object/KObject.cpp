@@ -1,8 +1,8 @@
 #include "core/object/KObject.h"
 
 #include <mutex>
-#include <thread>
 
+#include "core/base/KSharedVariable.h"
 #include "core/object/KCore.h"
 #include "core/object/KError.h"
 #include "core/object/KEvent.h"
@@ -85,19 +85,6 @@ KResult WithSide(HKObject hObject, Set set) {
   KObjectSide* pSide;
   K_TRY(SideOf(hObject, &pSide));
   return set(*pSide);
-}
-
-// Variables that threads share: the lowest bit marks one as busy while a reader takes its reference.
-constexpr std::uintptr_t busy = 1;
-
-std::atomic_ref<std::uintptr_t> Shared(HKObject* phVariable) {
-  return std::atomic_ref(*reinterpret_cast<std::uintptr_t*>(phVariable));
-}
-
-std::uintptr_t WaitWhileBusy(std::atomic_ref<std::uintptr_t> variable) {
-  std::uintptr_t value;
-  while ((value = variable.load(std::memory_order_acquire)) & busy) std::this_thread::yield();
-  return value;
 }
 
 }  // namespace
@@ -231,30 +218,14 @@ KResult KObjectGet(HKObject hObject, HKObject* phValue) {
 KResult KObjectGetAtomic(HKObject* phVariable, HKObject* phValue) {
   K_NOT_NULL(phVariable);
   K_NOT_NULL(phValue);
-  const auto variable = Shared(phVariable);
-  std::uintptr_t value;
-  do {
-    value = WaitWhileBusy(variable);
-    if (!value) {
-      *phValue = nullptr;
-      return 0;
-    }
-  } while (!variable.compare_exchange_weak(value, value | busy));
-  const KResult result = KObjectGet(reinterpret_cast<HKObject>(value), phValue);
-  std::uintptr_t marked = value | busy;
-  if (!variable.compare_exchange_strong(marked, value))
-    return KErrorReportW(keFailed, u"Failure to unmark HKObject as busy");
-  return result;
+  return KSharedVariable(phVariable).Get([=](HKObject hValue) { return KObjectGet(hValue, phValue); });
 }
 
 KResult KObjectSetAtomic(HKObject hValue, HKObject* phVariable) {
   K_NOT_NULL(phVariable);
-  const auto variable = Shared(phVariable);
   if (hValue) K_TRY(KObjectRef(hValue));
-  std::uintptr_t old;
-  do old = WaitWhileBusy(variable);
-  while (!variable.compare_exchange_weak(old, reinterpret_cast<std::uintptr_t>(hValue)));
-  return old ? KRelease(reinterpret_cast<HKObject>(old)) : KResult(0);
+  const HKObject hOld = KSharedVariable(phVariable).Exchange(hValue);
+  return hOld ? KRelease(hOld) : KResult(0);
 }
 
 KResult KObjectCopyArray(const HKObject* arhObjects, KInt32 objectCount, HKObject** parhValues,
