@@ -1,0 +1,236 @@
+#include "media/image/KImage.h"
+
+#include "core/object/KType.h"
+
+static constexpr KMember properties[] = {
+    KPropertyOf<KImageGetInfo>(u"Info"),
+    KPropertyOf<KImageGetPixelFormat>(u"PixelFormat"),
+    KPropertyOf<KImageGetWidth>(u"Width"),
+    KPropertyOf<KImageGetHeight>(u"Height"),
+    KPropertyOf<KImageGetStride>(u"Stride"),
+    KPropertyOf<KImageGetPlaneSize>(u"PlaneSize"),
+    KPropertyOf<KImageGetImageSize>(u"ImageSize"),
+    KPropertyOf<KImageGetHorzResolution, KImageSetHorzResolution>(u"HorzResolution"),
+    KPropertyOf<KImageGetVertResolution, KImageSetVertResolution>(u"VertResolution"),
+    KPropertyOf<KImageGetResolutionIsAspectRatio, KImageSetResolutionIsAspectRatio>(
+        u"ResolutionIsAspectRatio"),
+};
+static constexpr KMethod methods[] = {
+    KMethodOf<KImageGetPlaneCount>(u"KImageGetPlaneCount"),
+    KMethodOf<KImageGetPlane>(u"KImageGetPlane"),
+    KMethodOf<KImageGetPlanesEx>(u"KImageGetPlanesEx"),
+};
+
+K_OBJECT_TYPE(KImage, KObject, .methods = methods, .properties = properties)
+
+namespace {
+
+KResult CheckOnePlane(KPixelFormat pixelFormat) {
+  K_VALID(KPixelFormatIsValid(pixelFormat), pixelFormat);
+  K_ARGUMENT(!KSampleFormatIsSeparated(pixelFormat), pixelFormat, keArgument,
+             "specifies more than one plane");
+  return 0;
+}
+
+KResult TakePlanes(const HKBuffer* arhPlanes, KSizeType minPlaneSize, HKImage hImage) {
+  for (KInt32 i = 0; i < hImage->planeCount; i++) {
+    if (!arhPlanes[i])
+      return KErrorReportW(keArgumentNull, u"One of arhPlanes elements is NULL", u"arhPlanes");
+    if (arhPlanes[i]->size < minPlaneSize)
+      return KErrorReportW(
+          keArgument,
+          u"One of arhPlanes elements size is less than expected for pixelFormat, width and height",
+          u"arhPlanes");
+    hImage->planes[i] = arhPlanes[i];
+  }
+  return 0;
+}
+
+KResult MakePlanes(HKImage hImage) {
+  const KSizeType size = hImage->stride * hImage->height;
+  for (KInt32 i = 0; i < hImage->planeCount; i++) {
+    void* pPixels;
+    K_TRY(KMemoryAllocZeroed(size, &pPixels));
+    if (const KResult result =
+            KBufferCreateFromPtr(pPixels, size, KMemoryType::Default, hImage->planes[i].Out());
+        result < 0) {
+      KMemoryFree(pPixels);
+      return result;
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+                       KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount, KBoolean,
+                       KUInt32, HKImage* phImage) {
+  K_VALID(KPixelFormatIsValid(pixelFormat), pixelFormat);
+  K_NOT_ZERO(width);
+  K_NOT_ZERO(height);
+  const KInt32 expectedPlaneCount = KSampleFormatGetPlaneCount(pixelFormat);
+  if (arhPlanes)
+    K_ARGUMENT(planeCount == expectedPlaneCount, planeCount, keArgument, "do not match pixelFormat");
+  else
+    K_ARGUMENT(planeCount == 0, arhPlanes, keArgumentNull, "is NULL");
+  K_NOT_NULL(phImage);
+
+  KSizeType minRowSize;
+  K_TRY(KPixelFormatGetRowSize(pixelFormat, width, 1, &minRowSize));
+  if (stride == 0) {
+    if (arhPlanes) K_NOT_ZERO(stride);
+    K_TRY(KPixelFormatGetRowSize(pixelFormat, width, 4, &stride));
+  }
+  K_ARGUMENT(stride >= minRowSize, stride, keArgument, "is less than expected for pixelFormat and width");
+  if (stride > K_MAX_BLOCK_SIZE / height / expectedPlaneCount) return KErrorReportW(keOverflow);
+
+  KRef<KImage> image;
+  K_TRY(KCreate(image.Out()));
+  image->pixelFormat = pixelFormat;
+  image->width = width;
+  image->height = height;
+  image->stride = stride;
+  image->planeCount = expectedPlaneCount;
+  K_TRY(arhPlanes ? TakePlanes(arhPlanes, (height - 1) * stride + minRowSize, image) : MakePlanes(image));
+  K_TRY(KCreate(image->info.Out()));
+  image->info->width = width;
+  image->info->height = height;
+  image->info->transform = transform;
+  *phImage = image.Detach();
+  return 0;
+}
+
+KResult KImageCreate(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride, KUInt32 flags,
+                     HKImage* phImage) {
+  return KImageCreateEx(pixelFormat, width, height, stride, KImageRotateFlipType::Unspecified, nullptr, 0,
+                        true, flags, phImage);
+}
+
+KResult KImageCreateFromData(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+                             KSizeType srcStride, const void* pSrcPixels, KSizeType srcSize, KUInt32 flags,
+                             HKImage* phImage) {
+  K_TRY(CheckOnePlane(pixelFormat));
+  K_NOT_NULL(pSrcPixels);
+  K_NOT_NULL(phImage);
+  KRef<KImage> image;
+  K_TRY(KImageCreate(pixelFormat, width, height, stride, flags, image.Out()));
+  KSizeType rowSize;
+  K_TRY(KPixelFormatGetRowSize(pixelFormat, width, 1, &rowSize));
+  K_ARGUMENT(srcStride >= rowSize, srcStride, keArgument,
+             "is less than expected for srcPixelFormat and srcWidth");
+  if (srcSize < rowSize || (height > 1 && (srcSize - rowSize) / (height - 1) < srcStride))
+    return KErrorReportW(keArgument,
+                         u"One of arSrcPlaneSizes elements is less than expected for srcPixelFormat, "
+                         u"srcWidth and srcHeight",
+                         u"arSrcPlaneSizes");
+  for (KUInt32 y = 0; y < height; y++)
+    std::memcpy(image->Row(y), static_cast<const KUInt8*>(pSrcPixels) + y * srcStride, rowSize);
+  *phImage = image.Detach();
+  return 0;
+}
+
+KResult KImageCreateFromBuffer(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+                               void* pPixels, KSizeType pixelsSize, KMemoryType memoryType, KUInt32 flags,
+                               HKImage* phImage) {
+  K_TRY(CheckOnePlane(pixelFormat));
+  if (!pPixels) return KErrorReportW(keArgumentNull, u"hPixels is NULL", u"hPixels");
+  KRef<KBuffer> plane;
+  K_TRY(KBufferCreateFromPtr(pPixels, pixelsSize, KMemoryType::None, plane.Out()));
+  const HKBuffer hPlane = plane;
+  K_TRY(KImageCreateEx(pixelFormat, width, height, stride, KImageRotateFlipType::Unspecified, &hPlane, 1,
+                       true, flags, phImage));
+  plane->memoryType = memoryType;  // only now, so that a failure frees nothing
+  return 0;
+}
+
+KResult KImageGetInfo(HKImage hImage, HKImageInfo* phValue) { K_GET(hImage, info, phValue); }
+KResult KImageGetPixelFormat(HKImage hImage, KPixelFormat* pValue) { K_GET(hImage, pixelFormat, pValue); }
+KResult KImageGetWidth(HKImage hImage, KUInt32* pValue) { K_GET(hImage, width, pValue); }
+KResult KImageGetHeight(HKImage hImage, KUInt32* pValue) { K_GET(hImage, height, pValue); }
+KResult KImageGetStride(HKImage hImage, KSizeType* pValue) { K_GET(hImage, stride, pValue); }
+KResult KImageGetHorzResolution(HKImage hImage, KSingle* pValue) { K_GET(hImage, horzResolution, pValue); }
+KResult KImageGetVertResolution(HKImage hImage, KSingle* pValue) { K_GET(hImage, vertResolution, pValue); }
+KResult KImageGetResolutionIsAspectRatio(HKImage hImage, KBoolean* pValue) {
+  K_GET(hImage, resolutionIsAspectRatio, pValue);
+}
+KResult KImageGetPlaneCount(HKImage hImage, KInt32* pValue) { K_GET(hImage, planeCount, pValue); }
+
+KResult KImageGetPlaneSize(HKImage hImage, KSizeType* pValue) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(pValue);
+  *pValue = hImage->stride * hImage->height;
+  return 0;
+}
+
+KResult KImageGetImageSize(HKImage hImage, KSizeType* pValue) {
+  K_TRY(KImageGetPlaneSize(hImage, pValue));
+  *pValue *= hImage->planeCount;
+  return 0;
+}
+
+KResult KImageSetHorzResolution(HKImage hImage, KSingle value) {
+  K_NOT_NULL(hImage);
+  K_NOT_NEGATIVE(value);
+  return KSet(hImage, hImage->horzResolution, value, u"HorzResolution");
+}
+
+KResult KImageSetVertResolution(HKImage hImage, KSingle value) {
+  K_NOT_NULL(hImage);
+  K_NOT_NEGATIVE(value);
+  return KSet(hImage, hImage->vertResolution, value, u"VertResolution");
+}
+
+KResult KImageSetResolutionIsAspectRatio(HKImage hImage, KBoolean value) {
+  K_NOT_NULL(hImage);
+  return KSet(hImage, hImage->resolutionIsAspectRatio, value, u"ResolutionIsAspectRatio");
+}
+
+KResult KImageGetPlane(HKImage hImage, KInt32 index, HKBuffer* phPlane) {
+  K_NOT_NULL(hImage);
+  K_INDEX(index, hImage->planeCount);
+  K_NOT_NULL(phPlane);
+  return KCopyOut(hImage->planes[index], phPlane);
+}
+
+KResult KImageGetPlanesEx(HKImage hImage, HKBuffer** parhValues, KInt32* pValueCount) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(parhValues);
+  K_NOT_NULL(pValueCount);
+  void* pValues;
+  K_TRY(KMemoryCopyValuesAlloc(sizeof(HKBuffer), KValueOperationsOf<KRef<KBuffer>>.copy, hImage->planes,
+                               hImage->planeCount, &pValues, pValueCount));
+  *parhValues = static_cast<HKBuffer*>(pValues);
+  return 0;
+}
+
+KResult KImageGetPlanePtr(HKImage hImage, KInt32 index, void** pValue) {
+  K_NOT_NULL(hImage);
+  K_INDEX(index, hImage->planeCount);
+  K_NOT_NULL(pValue);
+  *pValue = hImage->planes[index]->ptr;
+  return 0;
+}
+
+KResult KImageGetPlanePtrs(HKImage hImage, void** arValues, KInt32 valuesLength) {
+  K_NOT_NULL(hImage);
+  if (!arValues) return hImage->planeCount;
+  K_ARGUMENT(valuesLength >= hImage->planeCount, valuesLength, keArgument, "is insufficient");
+  for (KInt32 i = 0; i < hImage->planeCount; i++) arValues[i] = hImage->planes[i]->ptr;
+  return hImage->planeCount;
+}
+
+KResult KImageGetPixels(HKImage hImage, void** pValue) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(pValue);
+  if (hImage->planeCount > 1)
+    return KErrorReportW(keInvalidOperation, u"hImage contains more than one plane");
+  *pValue = hImage->planes[0]->ptr;
+  return 0;
+}
+
+KResult KImageGetPixelsBuffer(HKImage hImage, HKBuffer* phValue) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(phValue);
+  return KCopyOut(hImage->planeCount == 1 ? hImage->planes[0] : KRef<KBuffer>(), phValue);
+}
