@@ -1,5 +1,7 @@
 #include "core/services/KPath.h"
 
+#include <algorithm>
+
 #include "core/object/KError.h"
 #include "platform/File.h"
 #include "platform/System.h"
@@ -18,13 +20,6 @@ KSizeType ExtensionStart(std::u16string_view path) {  // a leading dot begins no
   return dot == path.npos || dot <= NameStart(path) ? path.size() : dot;
 }
 
-std::string SystemPath(HKString hPath) {
-  std::string path(KStringViewA(hPath));
-  for (char& c : path)
-    if (c == '\\') c = '/';
-  return path;
-}
-
 }  // namespace
 
 KResult KPathCheck(const KText& path) {
@@ -34,6 +29,12 @@ KResult KPathCheck(const KText& path) {
   K_VALID(!holdsNul && KStringViewW(path).find_first_not_of(u" \t\r\n\v\f") != std::u16string_view::npos,
           path);
   return 0;
+}
+
+std::string KPathToSystem(const KText& path) {
+  std::string result(KStringViewA(path));
+  std::replace(result.begin(), result.end(), '\\', '/');
+  return result;
 }
 
 KResult KPathGetDirectory(const KText& path, HKString* phValue) {
@@ -76,20 +77,20 @@ KResult KPathCombine(const KText& path1, const KText& path2, HKString* phValue) 
 
 KResult KFileExists(const KText& path, KBoolean* pResult) {
   K_NOT_NULL(pResult);
-  *pResult = platform::IsFile(SystemPath(path).c_str());
+  *pResult = platform::IsFile(KPathToSystem(path).c_str());
   return 0;
 }
 
 KResult KFileDelete(const KText& path) {
   K_TRY(KPathCheck(path));
-  if (const auto error = platform::DeleteFile(SystemPath(path).c_str()))
+  if (const auto error = platform::DeleteFile(KPathToSystem(path).c_str()))
     return KErrorReportWin32W(error, nullptr, path, u"   at DeleteFileW\r\n");
   return 0;
 }
 
 KResult KDirectoryExists(const KText& path, KBoolean* pResult) {
   K_NOT_NULL(pResult);
-  *pResult = platform::IsDirectory(SystemPath(path).c_str());
+  *pResult = platform::IsDirectory(KPathToSystem(path).c_str());
   return 0;
 }
 
@@ -97,7 +98,7 @@ KResult KDirectoryGetFiles(const KText& path, KListOf<KRef<KString>>* pNames) {
   K_TRY(KPathCheck(path));
   K_NOT_NULL(pNames);
   std::vector<platform::DirectoryEntry> entries;
-  if (const auto error = platform::ListDirectory(SystemPath(path).c_str(), &entries))
+  if (const auto error = platform::ListDirectory(KPathToSystem(path).c_str(), &entries))
     return KErrorReportWin32W(error, nullptr, path, u"   at FindFirstFileW\r\n");
   K_TRY(pNames->Clear());
   for (const auto& entry : entries) {

@@ -5,6 +5,7 @@
 #include "core/services/KList.h"
 
 KResult KPathCheck(const KText& path);  // neither empty, nor white space only, nor holding NUL characters
+std::string KPathToSystem(const KText& path);  // as the functions of platform/File.h take it
 KResult KPathGetDirectory(const KText& path, HKString* phValue);  // without the last separator; empty: none
 KResult KPathGetFileName(const KText& path, HKString* phValue);
 KResult KPathGetExtension(const KText& path, HKString* phValue);  // ".png"; empty: none
