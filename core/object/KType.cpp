@@ -255,6 +255,10 @@ KResult KObjectIsInstanceOf(HKObject hObject, KTypeOfProc pTypeOf, KBoolean* pRe
   return KTypeIsAssignableFrom(hType, hObject->type, pResult);
 }
 
+KTypeArgument::KTypeArgument(KTypeOfProc pTypeOf) {
+  result = pTypeOf ? pTypeOf(&type) : KErrorReportW(keArgumentNull, u"pTypeOf is NULL", u"pTypeOf");
+}
+
 std::span<const KTypeOfProc> KLinkedTypes() { return {__start_k_types, __stop_k_types}; }
 
 void KTypesUnregisterAll() {

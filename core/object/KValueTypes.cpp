@@ -1,17 +1,37 @@
 // The type records of the plain values and of the enumerations that stand below the type system.
 
 #include "core/base/KAttributes.h"
+#include "core/base/KCharacters.h"
 #include "core/base/KEncoding.h"
+#include "core/base/KFloatText.h"
+#include "core/base/KIntegerText.h"
+#include "core/base/KNames.h"
 #include "core/object/KType.h"
 
 namespace {
 
+// Narrow integers extended with their sign, wide values folded.
 template <class T>
 KResult HashValue(const void* pValue, KInt32* pResult) {
-  KUInt64 bits = 0;
-  std::memcpy(&bits, pValue, sizeof(T));
-  *pResult = KInt32(KUInt32(bits) ^ KUInt32(bits >> 32));
+  const T& value = *static_cast<const T*>(pValue);
+  if constexpr (std::is_integral_v<T> && sizeof(T) <= sizeof(KInt32)) {
+    *pResult = KInt32(value);
+  } else {
+    KUInt64 bits = 0;
+    std::memcpy(&bits, &value, sizeof(T));
+    *pResult = KInt32(KUInt32(bits) ^ KUInt32(bits >> 32));
+  }
   return 0;
+}
+
+template <const KValueText& text>
+KResult ValueToString(const void* pValue, HKString hFormat, HKString* phValue) {
+  return text.ToString(pValue, hFormat, phValue);
+}
+
+template <const KValueText& text>
+KResult ParseValue(HKString hText, HKString hFormat, void* pValue) {
+  return text.Parse(hText, hFormat, false, pValue, nullptr);
 }
 
 }  // namespace
@@ -19,7 +39,8 @@ KResult HashValue(const void* pValue, KInt32* pResult) {
 #define K_VALUE_TYPE(Type, Value, code)                                                               \
   K_TYPE_GETTER(Type, .kind = ktkBasic, .value = &KValueOperationsOf<Value>,                          \
                 .abilities = ktaEquatable | ktaComparable | ktaParsable, .typeCode = KTypeCode::code, \
-                .getHashCode = HashValue<Value>)
+                .getHashCode = HashValue<Value>, .toString = ValueToString<Type##Text>,               \
+                .parse = ParseValue<Type##Text>)
 K_VALUE_TYPE(KUInt8, KUInt8, Byte)
 K_VALUE_TYPE(KInt8, KInt8, SByte)
 K_VALUE_TYPE(KUInt16, KUInt16, UInt16)

@@ -29,16 +29,6 @@ struct KList {
 };
 K_DECLARE_TYPE(KList);
 
-class KTypeArgument {  // a type, or the getter of one
- public:
-  KTypeArgument(std::nullptr_t) {}
-  KTypeArgument(HKType hType) : type(hType) {}
-  KTypeArgument(KTypeOfProc pTypeOf) : result(pTypeOf(&type)) {}
-
-  HKType type = nullptr;
-  KResult result = 0;
-};
-
 KResult KListInit(KList* pList, KSizeType elementSize, KTypeArgument elementType);
 KResult KListInitWithCapacity(KList* pList, KSizeType elementSize, KTypeArgument elementType,
                               KInt32 capacity);
