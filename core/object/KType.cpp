@@ -87,7 +87,8 @@ KResult MakeRecord(const KTypeDeclaration& declaration, HKType hBaseType, std::a
                    HKType* phType) {
   auto* record = new (std::nothrow) KType(declaration);
   if (!record) return KErrorReportW(keOutOfMemory);
-  if (const KResult result = KStringCreateW(declaration.name, -1, record->name.Out()); result < 0) {
+  const KWChar* name = declaration.upperName ? declaration.upperName : declaration.name;
+  if (const KResult result = KStringCreateW(name, -1, record->name.Out()); result < 0) {
     delete record;
     return result;
   }

@@ -52,6 +52,7 @@ struct KTypeDeclaration {
   const KEnumText* enumeration = nullptr;
   KAttributes attributes = KAttributes::Public;
   KTypeCode typeCode = KTypeCode::Other;
+  const KWChar* upperName = nullptr;  // "TIFF_Compression" of TiffCompression: the type goes by it
   KResult (*getHashCode)(const void* pValue,
                          KInt32* pResult) = nullptr;  // NULL, here and below: a general one
   KResult (*toString)(const void* pValue, HKString hFormat, HKString* phValue) = nullptr;

@@ -3,8 +3,9 @@
 //   K_COLLECTION(KFRecord, hRecord, Core, Cores, KFCore, hRecord->cores, CheckCore)
 //
 // gives KFRecordGetCoreCount, GetCore, SetCore, GetCores, GetCoreCapacity, SetCoreCapacity, AddCore,
-// InsertCore, RemoveCoreAt and ClearCores. `check` is asked as (hRecord, value) before a value goes in;
-// KAcceptAny takes all.
+// InsertCore, RemoveCoreAt and ClearCores. `check` is asked as (hRecord, value) before a value goes in, or as
+// (hRecord, value, index) with the index of the element that it replaces, -1 for a new one; KAcceptAny takes
+// all.
 
 #pragma once
 
@@ -29,16 +30,24 @@ KResult KCollectionToArray(const KListOf<T>& list, T** parValues, KInt32* pValue
   return 0;
 }
 
-#define K_DECLARE_COLLECTION(Owner, hOwner, Item, Items, Type)                       \
-  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue);                  \
-  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue);             \
-  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue);       \
-  KResult Owner##Get##Items(H##Owner hOwner, Type** parValues, KInt32* pValueCount); \
-  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue);               \
-  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value);                 \
-  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue);                     \
-  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue);    \
-  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index);                    \
+template <class O, class T>
+KResult KCollectionCheck(auto check, O* hOwner, const T& value, KInt32 replacedIndex) {
+  if constexpr (std::is_invocable_v<decltype(check), O*, const T&, KInt32>)
+    return check(hOwner, value, replacedIndex);
+  else
+    return check(hOwner, value);
+}
+
+#define K_DECLARE_COLLECTION(Owner, hOwner, Item, Items, Type)                             \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue);                        \
+  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue);                   \
+  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue);             \
+  KResult Owner##Get##Items(H##Owner hOwner, Type** parValues, KInt32* pValueCount);       \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue);                     \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value);                       \
+  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue, KInt32* pIndex = nullptr); \
+  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue);          \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index);                          \
   KResult Owner##Clear##Items(H##Owner hOwner)
 
 #define K_COLLECTION(Owner, hOwner, Item, Items, Type, list, check)                   \
@@ -54,7 +63,7 @@ KResult KCollectionToArray(const KListOf<T>& list, T** parValues, KInt32* pValue
     K_NOT_NULL(hOwner);                                                               \
     K_INDEX(index, (list).count);                                                     \
     K_NOT_NULL(pValue);                                                               \
-    K_TRY(check(hOwner, *pValue));                                                    \
+    K_TRY(KCollectionCheck(check, hOwner, *pValue, index));                           \
     (list)[index] = *pValue;                                                          \
     return 0;                                                                         \
   }                                                                                   \
@@ -70,15 +79,17 @@ KResult KCollectionToArray(const KListOf<T>& list, T** parValues, KInt32* pValue
     K_NOT_NULL(hOwner);                                                               \
     return KListSetCapacity(&(list), value);                                          \
   }                                                                                   \
-  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue) {                     \
+  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue, KInt32* pIndex) {     \
     K_NOT_NULL(hOwner);                                                               \
-    return Owner##Insert##Item(hOwner, (list).count, pValue);                         \
+    K_TRY(Owner##Insert##Item(hOwner, (list).count, pValue));                         \
+    if (pIndex) *pIndex = (list).count - 1;                                           \
+    return 0;                                                                         \
   }                                                                                   \
   KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {    \
     K_NOT_NULL(hOwner);                                                               \
     K_IN_RANGE(index, 0, (list).count);                                               \
     K_NOT_NULL(pValue);                                                               \
-    K_TRY(check(hOwner, *pValue));                                                    \
+    K_TRY(KCollectionCheck(check, hOwner, *pValue, -1));                              \
     return (list).Insert(index, *pValue);                                             \
   }                                                                                   \
   KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {                    \

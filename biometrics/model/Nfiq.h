@@ -1,0 +1,14 @@
+// NFIQ, the open fingerprint quality measure: its five classes and the scores that records keep for them.
+
+#pragma once
+
+#include "core/base/KEnum.h"
+
+K_ENUM(NfiqQuality, "NFQ", Poor = 5, Fair = 4, Good = 3, VeryGood = 2, Excellent = 1, Unknown = 0);
+
+inline constexpr KUInt16 nfiqVersion1 = 0x0100, nfiqVersion2 = 0x0200;  // major and minor
+
+KResult NfiqScoreToQuality(KUInt8 score, NfiqQuality* pNfiqQuality);
+KResult NfiqQualityToScore(NfiqQuality nfiqQuality, KUInt8* pNfiq1);
+KResult NfiqCheckVersion(KUInt16 nfiqVersion);
+KResult NfiqScoreIsValid(KUInt16 nfiqVersion, KUInt8 score, KBoolean* pIsValid);
