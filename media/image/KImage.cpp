@@ -4,6 +4,8 @@
 
 static constexpr KMember properties[] = {
     KPropertyOf<KImageGetInfo>(u"Info"),
+    KPropertyOf<KImageGetPalette>(u"Palette"),
+    KPropertyOf<KImageGetPaletteLength>(u"PaletteLength"),
     KPropertyOf<KImageGetPixelFormat>(u"PixelFormat"),
     KPropertyOf<KImageGetWidth>(u"Width"),
     KPropertyOf<KImageGetHeight>(u"Height"),
@@ -144,6 +146,24 @@ KResult KImageCreateFromBuffer(KPixelFormat pixelFormat, KUInt32 width, KUInt32 
   return 0;
 }
 
+KResult KImageCreateLike(HKImage hImage, KUInt32 width, KUInt32 height, HKImage* phImage) {
+  K_NOT_NULL(hImage);
+  KRef<KImage> image;
+  K_TRY(KImageCreateEx(hImage->pixelFormat, width, height, 0, KImageRotateFlipType::Unspecified, nullptr, 0,
+                       false, 0, image.Out()));
+  K_TRY(KImageCopyProperties(hImage, image));
+  *phImage = image.Detach();
+  return 0;
+}
+
+KResult KImageCopyProperties(HKImage hSrcImage, HKImage hDstImage) {
+  K_TRY(KImageSetPalette(hDstImage, hSrcImage->palette, hSrcImage->paletteLength));
+  hDstImage->horzResolution = hSrcImage->horzResolution;
+  hDstImage->vertResolution = hSrcImage->vertResolution;
+  hDstImage->resolutionIsAspectRatio = hSrcImage->resolutionIsAspectRatio;
+  return 0;
+}
+
 KResult KImageGetInfo(HKImage hImage, HKImageInfo* phValue) { K_GET(hImage, info, phValue); }
 KResult KImageGetPixelFormat(HKImage hImage, KPixelFormat* pValue) { K_GET(hImage, pixelFormat, pValue); }
 KResult KImageGetWidth(HKImage hImage, KUInt32* pValue) { K_GET(hImage, width, pValue); }
@@ -155,6 +175,44 @@ KResult KImageGetResolutionIsAspectRatio(HKImage hImage, KBoolean* pValue) {
   K_GET(hImage, resolutionIsAspectRatio, pValue);
 }
 KResult KImageGetPlaneCount(HKImage hImage, KInt32* pValue) { K_GET(hImage, planeCount, pValue); }
+
+KResult KImageGetPaletteLength(HKImage hImage, KInt32* pValue) { K_GET(hImage, paletteLength, pValue); }
+KResult KImageGetPalette(HKImage hImage, HKBuffer* phValue) { K_GET(hImage, palette, phValue); }
+
+KResult KImageGetPalettePtr(HKImage hImage, void** pValue) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(pValue);
+  *pValue = hImage->palette ? hImage->palette->ptr : nullptr;
+  return 0;
+}
+
+KResult KImageSetPalette(HKImage hImage, HKBuffer hPalette, KInt32 paletteLength) {
+  return KImageSetPaletteFromMemory(hImage, hPalette ? hPalette->ptr : nullptr, hPalette ? hPalette->size : 0,
+                                    paletteLength);
+}
+
+KResult KImageSetPaletteFromMemory(HKImage hImage, const void* pPalette, KSizeType paletteSize,
+                                   KInt32 paletteLength) {
+  K_NOT_NULL(hImage);
+  K_NOT_NEGATIVE(paletteLength);
+  K_IN_RANGE(paletteLength, 0, KSampleFormatGetMaxPaletteLength(hImage->pixelFormat));
+  if (paletteSize > 0) K_NOT_NULL(pPalette);
+  KSizeType expectedSize;
+  K_TRY(KPixelFormatGetPaletteSize(hImage->pixelFormat, paletteLength, &expectedSize));
+  if (paletteSize != 0 && paletteSize != expectedSize)
+    return KErrorReportW(keArgument, u"palette size do not match paletteLength and hImage pixel format");
+  KRef<KBuffer> palette;
+  if (KSampleFormatIsIndexed(hImage->pixelFormat)) {
+    K_TRY(KBufferCreate(expectedSize, palette.Out()));
+    if (paletteSize > 0)
+      std::memcpy(palette->ptr, pPalette, expectedSize);
+    else
+      K_TRY(KMemoryFill(palette->ptr, 0, expectedSize));
+  }
+  hImage->palette = palette;
+  hImage->paletteLength = paletteLength;
+  return 0;
+}
 
 KResult KImageGetPlaneSize(HKImage hImage, KSizeType* pValue) {
   K_NOT_NULL(hImage);

@@ -15,6 +15,8 @@ struct KImage final : KObject {
   KSizeType stride = 0;  // of every plane
   KInt32 planeCount = 0;
   KRef<KBuffer> planes[K_MAX_CHANNEL_COUNT];
+  KRef<KBuffer> palette;  // of an indexed format: its colours, as pixels of the unindexed one
+  KInt32 paletteLength = 0;
   KSingle horzResolution = 0, vertResolution = 0;  // pixels per inch; 0: not known
   KBoolean resolutionIsAspectRatio;                // they say only how wide a pixel is for its height
   KRef<KImageInfo> info;                           // never NULL
@@ -39,6 +41,10 @@ KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, 
                        KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount,
                        KBoolean createPalette, KUInt32 flags, HKImage* phImage);
 
+// Another image for pixels that mean the same: palette and resolution are copied, the info is not.
+KResult KImageCreateLike(HKImage hImage, KUInt32 width, KUInt32 height, HKImage* phImage);
+KResult KImageCopyProperties(HKImage hSrcImage, HKImage hDstImage);
+
 KResult KImageGetInfo(HKImage hImage, HKImageInfo* phValue);
 KResult KImageGetPixelFormat(HKImage hImage, KPixelFormat* pValue);
 KResult KImageGetWidth(HKImage hImage, KUInt32* pValue);
@@ -52,6 +58,14 @@ KResult KImageGetVertResolution(HKImage hImage, KSingle* pValue);
 KResult KImageSetVertResolution(HKImage hImage, KSingle value);
 KResult KImageGetResolutionIsAspectRatio(HKImage hImage, KBoolean* pValue);
 KResult KImageSetResolutionIsAspectRatio(HKImage hImage, KBoolean value);
+
+// The image keeps a copy. Without a buffer or memory the colours are black.
+KResult KImageGetPaletteLength(HKImage hImage, KInt32* pValue);
+KResult KImageGetPalette(HKImage hImage, HKBuffer* phValue);  // NULL, here and below: it has none
+KResult KImageGetPalettePtr(HKImage hImage, void** pValue);
+KResult KImageSetPalette(HKImage hImage, HKBuffer hPalette, KInt32 paletteLength);
+KResult KImageSetPaletteFromMemory(HKImage hImage, const void* pPalette, KSizeType paletteSize,
+                                   KInt32 paletteLength);
 
 KResult KImageGetPlaneCount(HKImage hImage, KInt32* pValue);
 KResult KImageGetPlane(HKImage hImage, KInt32 index, HKBuffer* phPlane);
