@@ -54,47 +54,68 @@ void ReverseRow(KUInt8* pDst, KUInt8* pSrc, KSizeType width, KInt32 bitsPerPixel
 
 // ---- Quarter turns ----
 
-// Where the pixels of a turned image come from: pixel (x, y) stands at first + x * xStep + y * yStep.
-struct Source {
-  const KUInt8* first;
-  KSSizeType xStep, yStep;
-
-  const KUInt8* At(KSizeType x, KSizeType y) const {
-    return first + KSSizeType(x) * xStep + KSSizeType(y) * yStep;
-  }
-};
-
-constexpr KSizeType squareSize = 16;  // both the rows read and the rows written stay in the cache
-
-void TurnSquare(const Source& source, KSizeType x, KSizeType y, KSizeType width, KSizeType height,
-                const KImage& result, KInt32 plane, auto pixelSize) {
-  for (KSizeType v = y; v < y + height; v++) {
-    KUInt8* pPixel = result.Row(KUInt32(v), plane) + x * pixelSize;
-    const KUInt8* pSource = source.At(x, v);
-    for (KSizeType u = 0; u < width; u++, pPixel += pixelSize, pSource += source.xStep)
-      std::memcpy(pPixel, pSource, pixelSize);
-  }
+// Takes turns from the front (half 0) or the back half of two rows: a pixel of the one, a pixel of the other.
+using Bytes [[gnu::vector_size(16)]] = KUInt8;
+template <int pixelSize, int... i>
+constexpr Bytes Interleaving(int half, std::integer_sequence<int, i...>) {
+  return Bytes{KUInt8(half * 8 + i / pixelSize / 2 * pixelSize + i % pixelSize + i / pixelSize % 2 * 16)...};
 }
 
-// A full square of bytes at once: 16 rows, interleaved four times, are their 16 columns.
-void TurnByteSquare(const Source& source, KSizeType x, KSizeType y, const KImage& result, KInt32 plane) {
-  using Bytes [[gnu::vector_size(squareSize)]] = KUInt8;
-  Bytes rows[squareSize], mixed[squareSize];
-  const bool isLeftward = source.yStep < 0;
-  for (KSizeType u = 0; u < squareSize; u++)
-    std::memcpy(&rows[u], source.At(x + u, isLeftward ? y + squareSize - 1 : y), squareSize);
-  for (int round = 0; round < 4; round++) {
-    for (KSizeType i = 0; i < squareSize / 2; i++) {
-      const Bytes a = rows[i], b = rows[i + squareSize / 2];
-      mixed[2 * i] = __builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
-      mixed[2 * i + 1] =
-          __builtin_shufflevector(a, b, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
+// Turns a square of pixels, as many each way as 16 bytes hold: its rows, interleaved until they are columns.
+template <int pixelSize>
+void TurnSquare(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeType dstStride) {
+  constexpr int count = 16 / pixelSize;
+  constexpr std::make_integer_sequence<int, 16> places;
+  constexpr Bytes front = Interleaving<pixelSize>(0, places), back = Interleaving<pixelSize>(1, places);
+  Bytes rows[count], mixed[count];
+#pragma GCC unroll 16
+  for (int i = 0; i < count; i++) std::memcpy(&rows[i], pSrc + i * srcStride, 16);
+#pragma GCC unroll 4
+  for (int done = 1; done < count; done *= 2) {
+#pragma GCC unroll 8
+    for (int i = 0; i < count / 2; i++) {
+      mixed[2 * i] = __builtin_shuffle(rows[i], rows[i + count / 2], front);
+      mixed[2 * i + 1] = __builtin_shuffle(rows[i], rows[i + count / 2], back);
     }
-    std::copy_n(mixed, squareSize, rows);
+#pragma GCC unroll 16
+    for (int i = 0; i < count; i++) rows[i] = mixed[i];
   }
-  for (KSizeType v = 0; v < squareSize; v++)
-    std::memcpy(result.Row(KUInt32(y + v), plane) + x, &rows[isLeftward ? squareSize - 1 - v : v],
-                squareSize);
+#pragma GCC unroll 16
+  for (int i = 0; i < count; i++) std::memcpy(pDst + i * dstStride, &rows[i], 16);
+}
+
+void TurnPixels(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeType dstStride, KSizeType width,
+                KSizeType height, auto pixelSize) {
+  for (KSizeType x = 0; x < width; x++, pSrc += srcStride, pDst += pixelSize)
+    for (KSizeType y = 0; y < height; y++) std::memcpy(pDst + y * dstStride, pSrc + y * pixelSize, pixelSize);
+}
+
+// Images are turned in tiles, which are put together aside: so every line of memory is read and written once.
+constexpr KSizeType maxTileBytes = 32768;
+constexpr KSizeType TileSize(KSizeType pixelSize) { return pixelSize <= 2 ? 128 : pixelSize <= 8 ? 64 : 16; }
+
+template <class Size>
+constexpr bool fillsVectors = false;
+template <KSizeType pixelSize>
+constexpr bool fillsVectors<std::integral_constant<KSizeType, pixelSize>> = 16 % pixelSize == 0;
+
+template <class Size>
+void TurnTile(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pTile, KSizeType pitch, KSizeType width,
+              KSizeType height, Size pixelSize) {
+  KSizeType squaresWidth = 0, squaresHeight = 0;
+  if constexpr (fillsVectors<Size>) {
+    constexpr KSizeType count = 16 / Size::value;
+    squaresWidth = width - width % count;
+    squaresHeight = height - height % count;
+    for (KSizeType x = 0; x < squaresWidth; x += count)
+      for (KSizeType y = 0; y < squaresHeight; y += count)
+        TurnSquare<Size::value>(pSrc + KSSizeType(x) * srcStride + y * pixelSize, srcStride,
+                                pTile + y * pitch + x * pixelSize, pitch);
+  }
+  TurnPixels(pSrc + KSSizeType(squaresWidth) * srcStride, srcStride, pTile + squaresWidth * pixelSize, pitch,
+             width - squaresWidth, height, pixelSize);
+  TurnPixels(pSrc + squaresHeight * pixelSize, srcStride, pTile + squaresHeight * pitch, pitch, squaresWidth,
+             height - squaresHeight, pixelSize);
 }
 
 void TurnNarrowPlane(const KImage& image, bool flipX, bool flipY, const KImage& result, KInt32 plane,
@@ -111,18 +132,19 @@ void TurnPlane(const KImage& image, bool flipX, bool flipY, const KImage& result
   const KInt32 bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(image.pixelFormat);
   if (bitsPerPixel < 8) return TurnNarrowPlane(image, flipX, flipY, result, plane, bitsPerPixel);
   WithPixelSize(bitsPerPixel / 8, [&](auto pixelSize) {
-    const Source source{
-        image.Row(flipX ? 0 : image.height - 1, plane) + (flipY ? image.width - 1 : 0) * pixelSize,
-        flipX ? KSSizeType(image.stride) : -KSSizeType(image.stride),
-        flipY ? -KSSizeType(pixelSize) : KSSizeType(pixelSize)};
-    for (KSizeType y = 0; y < result.height; y += squareSize)
-      for (KSizeType x = 0; x < result.width; x += squareSize) {
-        const KSizeType width = std::min(squareSize, result.width - x);
-        const KSizeType height = std::min(squareSize, result.height - y);
-        if (pixelSize == 1 && width * height == squareSize * squareSize)
-          TurnByteSquare(source, x, y, result, plane);
-        else
-          TurnSquare(source, x, y, width, height, result, plane, pixelSize);
+    const KSizeType tileSize = TileSize(pixelSize), pitch = tileSize * pixelSize;
+    const KSSizeType columnStep = flipX ? KSSizeType(image.stride) : -KSSizeType(image.stride);
+    KUInt8 tile[maxTileBytes];
+    for (KSizeType x = 0; x < result.width; x += tileSize)
+      for (KSizeType y = 0; y < result.height; y += tileSize) {
+        const KSizeType width = std::min(tileSize, result.width - x);
+        const KSizeType height = std::min(tileSize, result.height - y);
+        const KSizeType srcX = flipY ? image.width - y - height : y;
+        const KUInt8* pSrc = image.Row(KUInt32(flipX ? x : image.height - 1 - x), plane) + srcX * pixelSize;
+        TurnTile(pSrc, columnStep, tile, pitch, width, height, pixelSize);
+        for (KSizeType row = 0; row < height; row++)
+          std::memcpy(result.Row(KUInt32(y + row), plane) + x * pixelSize,
+                      tile + (flipY ? height - 1 - row : row) * pitch, width * pixelSize);
       }
   });
 }
