@@ -9,3 +9,7 @@
 // count.
 KResult KBase64EncodeToWide(const void* arInData, KSizeType inDataLength, KBoolean insertLineBreaks,
                             KWChar* szOutChars, KSizeType* pValue);
+
+// White space is skipped anywhere. `pActualLength` gets the count of bytes; -1: the buffer is too small.
+KResult KBase64DecodeCharsW(const KWChar* arChars, KInt32 charCount, void* pBuffer, KSizeType bufferSize,
+                            KInt32* pActualLength);

@@ -2,7 +2,6 @@
 
 #include <zlib.h>
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -73,68 +72,6 @@ const Algorithm* AlgorithmOf(const KHashContext& context) {  // NULL: none runs
   return isKnown && algorithms[context.state].update ? &algorithms[context.state] : nullptr;
 }
 
-bool IsWhiteSpace(KWChar c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
-
-std::u16string_view WithoutWhiteSpace(std::u16string_view text) {  // at its end
-  while (!text.empty() && IsWhiteSpace(text.back())) text.remove_suffix(1);
-  return text;
-}
-
-constexpr auto base64Values = [] {  // -1: not of the alphabet
-  std::array<KInt8, 128> values;
-  values.fill(-1);
-  KInt8 value = 0;
-  for (const char c : std::string_view("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/"))
-    values[KUInt8(c)] = value++;
-  return values;
-}();
-
-KResult Base64DecodedSize(std::u16string_view text, KSizeType* pSize) {
-  const auto padding = std::count(text.begin(), text.end(), u'=');
-  if (padding > 2) return KErrorReportW(keArgumentFormat, u"Invalid padding calculation");
-  const auto data = std::count_if(text.begin(), text.end(), [](KWChar c) { return c > u' ' && c != u'='; });
-  *pSize = KSizeType(data) / 4 * 3 + (padding ? 3 - padding : 0);
-  return 0;
-}
-
-// The padding that begins `rest` closes a group of which `valueCount` values are there.
-KResult CheckPadding(std::u16string_view rest, int valueCount) {
-  const bool isDouble = rest.size() > 1;
-  if (isDouble) {
-    rest.remove_prefix(1);
-    while (IsWhiteSpace(rest.front())) rest.remove_prefix(1);
-    if (rest != u"=") return KErrorReportW(keArgumentFormat, u"Bad Base64 char");
-  }
-  return valueCount == (isDouble ? 2 : 3) ? KResult(0)
-                                          : KErrorReportW(keArgumentFormat, u"Bad Base64 char array length");
-}
-
-// `pBytes` has room for what Base64DecodedSize says.
-KResult Base64Decode(std::u16string_view text, KUInt8* pBytes, KSizeType* pSize) {
-  KUInt32 group = 0;
-  int valueCount = 0;
-  const KUInt8* pFirst = pBytes;
-  for (KSizeType i = 0; i < text.size(); i++) {
-    if (IsWhiteSpace(text[i])) continue;
-    if (text[i] == u'=') {
-      K_TRY(CheckPadding(text.substr(i), valueCount));
-      group <<= 6 * (4 - valueCount);
-      for (int k = 1; k < valueCount; k++) *pBytes++ = KUInt8(group >> (24 - 8 * k));
-      valueCount = 0;
-      break;
-    }
-    const int value = text[i] < base64Values.size() ? base64Values[text[i]] : -1;
-    if (value < 0) return KErrorReportW(keArgumentFormat, u"Invalid char found");
-    group = group << 6 | KUInt32(value);
-    if (++valueCount < 4) continue;
-    for (const int shift : {16, 8, 0}) *pBytes++ = KUInt8(group >> shift);
-    group = valueCount = 0;
-  }
-  if (valueCount > 0) return KErrorReportW(keArgumentFormat, u"Bad Base64 char array length");
-  *pSize = KSizeType(pBytes - pFirst);
-  return 0;
-}
-
 }  // namespace
 
 K_STATIC_TYPE(KHash)
@@ -192,20 +129,21 @@ KResult KHashBufferMurmur2(const void* pBuffer, KSizeType length, KUInt32 seed, 
   return 0;
 }
 
-KResult KHashBase64DecodeCharsW(const KWChar* arChars, KInt32 charCount, void* pBuffer, KSizeType bufferSize,
-                                KInt32* pActualLength) {
-  K_NOT_NEGATIVE(charCount);
-  if (charCount > 0) K_NOT_NULL(arChars);
-  if (bufferSize > 0) K_NOT_NULL(pBuffer);
-  K_NOT_NULL(pActualLength);
-  const auto text = WithoutWhiteSpace({arChars, KSizeType(charCount)});
-  KSizeType size = 0;
-  K_TRY(Base64DecodedSize(text, &size));
-  *pActualLength = -1;
-  if (size > bufferSize) return 0;
-  K_TRY(Base64Decode(text, static_cast<KUInt8*>(pBuffer), &size));
-  *pActualLength = KInt32(size);
-  return 0;
+KResult KHashBase64Encode(HKBuffer hBuffer, HKString* phValue) {
+  K_NOT_NULL(hBuffer);
+  const void* pBuffer = hBuffer->ptr;
+  K_NOT_NULL(pBuffer);
+  K_NOT_NULL(phValue);
+  KSizeType length = (hBuffer->size + 2) / 3 * 4, textSize;
+  K_TRY(KArraySize(sizeof(KWChar), KInt64(length + 1), &textSize));
+  void* pText;
+  K_TRY(KMemoryAlloc(textSize, &pText));
+  KWChar* szText = static_cast<KWChar*>(pText);
+  KResult result = KBase64EncodeToWide(pBuffer, hBuffer->size, false, szText, &length);
+  szText[length] = 0;
+  if (result >= 0) result = KStringAttachW(szText, KInt32(length), KMemoryType::Default, phValue);
+  if (result < 0) KMemoryFree(pText);
+  return result;
 }
 
 KResult KHashBase64Decode(const KText& hBase64Hash, HKBuffer* phBuffer) {

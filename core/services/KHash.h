@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "core/base/KBase64.h"
 #include "core/object/KBuffer.h"
 
 enum : KInt32 {   // types
@@ -25,6 +26,6 @@ KResult KHashFinish(KHashContext* pContext, void* pResult, KSizeType resultSize)
 KResult KHashBufferCrc16(const void* pBuffer, KSizeType length, KInt32* pResult);
 KResult KHashBufferMurmur2(const void* pBuffer, KSizeType length, KUInt32 seed, KUInt32* pResult);
 
+KResult KHashBase64Encode(HKBuffer hBuffer, HKString* phValue);
 KResult KHashBase64Decode(const KText& hBase64Hash, HKBuffer* phBuffer);
-KResult KHashBase64DecodeCharsW(const KWChar* arChars, KInt32 charCount, void* pBuffer, KSizeType bufferSize,
-                                KInt32* pActualLength);  // -1: the buffer is too small
+inline constexpr auto& KHashBase64DecodeCharsW = KBase64DecodeCharsW;

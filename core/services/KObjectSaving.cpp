@@ -1,5 +1,13 @@
 #include "core/services/KObjectSaving.h"
 
+#include "core/object/KType.h"
+#include "core/services/KMemoryStream.h"
+
+static bool KnowsOnlyStreams(const KObject& object) {
+  constexpr KUInt32 both = ktaSerializable | ktaMemorySerializable;
+  return (object.type->declaration.abilities & both) == ktaSerializable;
+}
+
 KResult KObjectGetSize(HKObject hObject, KUInt32 flags, KSizeType* pSize) {
   K_NOT_NULL(hObject);
   K_NOT_NULL(pSize);
@@ -11,12 +19,23 @@ KResult KObjectSaveToMemoryDst(HKObject hObject, void* pBuffer, KSizeType buffer
   K_NOT_NULL(hObject);
   if (bufferSize > 0) K_NOT_NULL(pBuffer);
   K_NOT_NULL(pSize);
-  return hObject->SaveToMemory(pBuffer, bufferSize, flags, pSize);
+  if (!KnowsOnlyStreams(*hObject)) return hObject->SaveToMemory(pBuffer, bufferSize, flags, pSize);
+  KRef<KMemoryStream> stream;
+  K_TRY(KMemoryStreamCreateFromMemory(pBuffer, bufferSize, KFileAccess::Write, false, stream.Out()));
+  K_TRY(hObject->Save(stream, flags));
+  *pSize = KSizeType(stream->position);
+  return 0;
 }
 
 KResult KObjectSaveToMemoryN(HKObject hObject, KUInt32 flags, HKBuffer* phBuffer) {
   K_NOT_NULL(hObject);
   K_NOT_NULL(phBuffer);
+  if (KnowsOnlyStreams(*hObject)) {
+    KRef<KMemoryStream> stream;
+    K_TRY(KMemoryStreamCreate(stream.Out()));
+    K_TRY(hObject->Save(stream, flags));
+    return KMemoryStreamGetBuffer(stream, phBuffer);
+  }
   KSizeType size, savedSize;
   K_TRY(hObject->GetSize(flags, &size));
   KRef<KBuffer> buffer;

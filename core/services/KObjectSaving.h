@@ -1,4 +1,5 @@
-// Saving of objects to memory, through what their types say of their size and bytes.
+// Saving of objects to memory. A type that saves itself there is asked for its size first; one that only
+// knows streams is given one over the memory.
 
 #pragma once
 

@@ -108,6 +108,11 @@ TEST(KHashTest, DecodesBase64) {
       {"QUJ\xC3\xB6", "-13 Invalid char found"},
   };
   for (const auto& c : cases) EXPECT_EQ(Decoded(c.text), c.expected) << c.text;
+  KRef<KBuffer> buffer;
+  KRef<KString> text;
+  K_OK(KHashBase64Decode(u"+/8=", buffer.Out()));
+  K_OK(KHashBase64Encode(buffer, text.Out()));
+  EXPECT_EQ(KTestText(text), "+/8=");
   KUInt8 bytes[2];
   KInt32 length;
   K_OK(KHashBase64DecodeCharsW(u"QUJD", 4, bytes, 2, &length));

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/services/KStream.h"
 #include "tests/KTest.h"
 
 struct KLabel final : KObject {  // saves its text, and may be wrong about its size
@@ -17,6 +18,15 @@ struct KLabel final : KObject {  // saves its text, and may be wrong about its s
 };
 K_DECLARE_TYPE(KLabel);
 K_OBJECT_TYPE(KLabel, KObject)
+
+struct KDiary final : KObject {  // knows only streams
+  KResult Save(KStream* hStream, KUInt32) override {
+    K_TRY(hStream->Write("Monday, ", 8));
+    return hStream->Write("Tuesday", 7);
+  }
+};
+K_DECLARE_TYPE(KDiary);
+K_OBJECT_TYPE(KDiary, KObject)
 
 static KRef<KLabel> LabelOf(const char* text) {
   KRef<KLabel> label;
@@ -45,4 +55,18 @@ TEST(KObjectSavingTest, SavesManyBackToBack) {
   EXPECT_EQ(std::string(bytes, size), "thumbpalmthumb");
   K_FAILS("-10 bufferSize is insufficient (bufferSize)",
           KObjectSaveManyToMemoryDst(3, objects, 0, bytes, 13, &size));
+}
+
+TEST(KObjectSavingTest, WhatKnowsOnlyStreamsIsSavedThroughOne) {
+  KRef<KDiary> diary;
+  K_OK(KCreate(diary.Out()));
+  KRef<KBuffer> buffer;
+  K_OK(KObjectSaveToMemoryN(diary, 0, buffer.Out()));
+  char bytes[20];
+  KSizeType size;
+  K_OK(KObjectSaveToMemoryDst(diary, bytes, sizeof bytes, 0, &size));
+  EXPECT_EQ(std::string(bytes, size), "Monday, Tuesday");
+  ASSERT_EQ(buffer->size, size);
+  EXPECT_EQ(std::memcmp(buffer->ptr, bytes, size), 0);
+  K_FAILS("-7 KMemoryStream capacity can not be changed", KObjectSaveToMemoryDst(diary, bytes, 10, 0, &size));
 }
