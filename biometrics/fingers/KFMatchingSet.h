@@ -1,0 +1,22 @@
+// The minutiae of one sub-record laid out for matching: a column for each field, so that one minutia is held
+// against all of the other side in a single pass.
+
+#pragma once
+
+#include "biometrics/model/KFSubRecord.h"
+
+struct KFMatchingSet {
+  static constexpr KInt32 maxCount = 255, maxNeighborCount = 8;
+
+  KInt32 count = 0;
+  KUInt8 quality = 255;  // 255: unknown
+  bool hasTypes = false, hasCurvatures = false, hasGs = false;
+  KUInt16 x[maxCount], y[maxCount];
+  KUInt8 angle[maxCount], type[maxCount], curvature[maxCount], g[maxCount];
+  struct Neighbor {
+    KUInt8 isPresent[maxCount], distance[maxCount], angle[maxCount], type[maxCount], ridgeCount[maxCount];
+  } neighbors[maxNeighborCount];  // the angle is that of the neighbour, seen from the minutia's own
+
+  // The tables of the sub-record are up to date and packed. Without ridge counts, all of them are unknown.
+  void Load(const KFSubRecord& subRecord, bool usesRidgeCounts);
+};

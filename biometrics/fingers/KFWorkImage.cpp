@@ -1,0 +1,40 @@
+#include "biometrics/fingers/KFWorkImage.h"
+
+#include <algorithm>
+#include <cstring>
+
+KFWorkImage& KFWorkImage::operator=(KFWorkImage&& other) noexcept {
+  std::swap(width, other.width);
+  std::swap(height, other.height);
+  std::swap(pixels, other.pixels);
+  return *this;
+}
+
+KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage) {
+  K_NOT_NULL(pImage);
+  KSizeType size;
+  K_TRY(KArraySize(KSizeType(width), height, &size));
+  void* pPixels;
+  K_TRY(KMemoryAlloc(size, &pPixels));
+  KMemoryFree(pImage->pixels);
+  pImage->width = width;
+  pImage->height = height;
+  pImage->pixels = static_cast<KUInt8*>(pPixels);
+  return 0;
+}
+
+void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source) {
+  std::memcpy(target.begin(), source.begin(), source.Size());
+}
+
+void KFWorkImageFill(KFWorkImage& image, KUInt8 value) { std::memset(image.begin(), value, image.Size()); }
+
+void KFWorkImageInvert(const KFWorkImage& source, KFWorkImage& target) {
+  std::transform(source.begin(), source.end(), target.begin(),
+                 [](KUInt8 value) { return KUInt8(255 - value); });
+}
+
+void KFMaskImageBackground(KFWorkImage& image, const KFWorkImage& orientation) {
+  std::transform(image.begin(), image.end(), orientation.begin(), image.begin(),
+                 [](KUInt8 value, KUInt8 direction) { return direction & kfBackground ? kfNoRidge : value; });
+}

@@ -1,0 +1,44 @@
+// The 8-bit images that the stages of fingerprint extraction hand on to each other.
+//
+// Grey images go from black 0 to white 255. Binary ones hold only these two, and ridges are black.
+// Orientation images hold in their low 7 bits the direction of the ridges, 128 for half a turn; their highest
+// bit marks background.
+
+#pragma once
+
+#include "core/base/KMemory.h"
+
+inline constexpr KUInt8 kfRidge = 0, kfNoRidge = 255;
+inline constexpr KUInt8 kfBackground = 0x80;  // in an orientation image
+
+class KFWorkImage {
+ public:
+  KFWorkImage() = default;
+  KFWorkImage(KFWorkImage&& other) noexcept { *this = std::move(other); }
+  KFWorkImage& operator=(KFWorkImage&& other) noexcept;
+  ~KFWorkImage() { KMemoryFree(pixels); }
+
+  KInt32 Width() const { return width; }
+  KInt32 Height() const { return height; }
+  KSizeType Size() const { return KSizeType(width) * KSizeType(height); }
+  KUInt8* operator[](KInt32 row) { return pixels + KSSizeType(row) * width; }
+  const KUInt8* operator[](KInt32 row) const { return pixels + KSSizeType(row) * width; }
+  KUInt8* begin() { return pixels; }
+  KUInt8* end() { return pixels + Size(); }
+  const KUInt8* begin() const { return pixels; }
+  const KUInt8* end() const { return pixels + Size(); }
+
+ private:
+  friend KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage);
+
+  KInt32 width = 0, height = 0;
+  KUInt8* pixels = nullptr;  // rows without gaps
+};
+
+KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage);  // the pixels are not set
+
+// All images of one call have the same size.
+void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source);
+void KFWorkImageFill(KFWorkImage& image, KUInt8 value);
+void KFWorkImageInvert(const KFWorkImage& source, KFWorkImage& target);
+void KFMaskImageBackground(KFWorkImage& image, const KFWorkImage& orientation);
