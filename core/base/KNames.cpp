@@ -6,31 +6,30 @@ namespace {
 
 constexpr std::u16string_view trueName = u"True", falseName = u"False";
 
-KResult AppendNames(const KEnumText& enumeration, KInt32 value, KStringBuilder& builder) {
-  const KInt32 start = builder.Length();
-  KInt32 rest = value;
+// The names of the bits, or the number when a bit has none.
+KResult AppendBits(const KEnumText& enumeration, KInt32 value, KStringBuilder& builder) {
+  KInt32 rest = enumeration.isSet ? value : 0;
   for (const KNamedValue& constant : enumeration.constants) {
     const KInt32 bits = KInt32(constant.value);
     if ((bits & value) != bits || !(bits & rest)) continue;  // more than the value, or nothing new
-    if (builder.Length() > start) K_TRY(builder.Append(u", "));
+    if (builder.Length()) K_TRY(builder.Append(u", "));
     K_TRY(builder.Append(constant.name));
     rest &= ~bits;
   }
-  if (!rest && value) return 0;
-  builder.Truncate(start);
+  if (!rest && builder.Length()) return 0;
+  builder.Truncate(0);
   return KInt32Text.append(&value, {}, builder);
 }
 
-KTextDefect ParseOne(const KEnumText& enumeration, std::u16string_view text, KInt32* pValue) {
+KResult ParseOne(const KEnumText& enumeration, std::u16string_view text, KInt32* pValue) {
   for (const KNamedValue& constant : enumeration.constants)
     if (constant.name == text) {
       *pValue = KInt32(constant.value);
-      return {};
+      return 0;
     }
   KTextDefect defect;
-  if (KInt32Text.parse(text, {}, pValue, &defect) < 0 || defect)
-    return u"Unknown name of an enumeration value";
-  return {};
+  K_TRY(KInt32Text.parse(text, {}, pValue, &defect));
+  return defect ? KErrorReportW(keArgumentFormat, u"Unknown name of an enumeration constant") : KResult(0);
 }
 
 }  // namespace
@@ -48,24 +47,27 @@ constexpr KValueText KBooleanText{
       return KResult(0);
     }};
 
-KResult KEnumAppendName(const KEnumText& enumeration, KInt32 value, KStringBuilder& builder) {
+KResult KEnumToString(const KEnumText& enumeration, KInt32 value, HKString* phValue) {
   for (const KNamedValue& constant : enumeration.constants)
-    if (constant.value == value) return builder.Append(constant.name);
-  return enumeration.isSet ? AppendNames(enumeration, value, builder)
-                           : KInt32Text.append(&value, {}, builder);
+    if (constant.value == value) return KStringCreate(constant.name, phValue);
+  KStringBuilder builder;
+  K_TRY(AppendBits(enumeration, value, builder));
+  return builder.ToString(phValue);
 }
 
-KTextDefect KEnumParseName(const KEnumText& enumeration, std::u16string_view text, KInt32* pValue) {
+KResult KEnumParse(const KEnumText& enumeration, const KText& text, KInt32* pValue) {
+  K_NOT_NULL(pValue);
   constexpr std::u16string_view separator = u", ";
+  std::u16string_view rest = KStringViewW(text);
   KInt32 joined = 0;
   for (;;) {
-    const KSizeType end = enumeration.isSet ? text.find(separator) : text.npos;
+    const KSizeType end = enumeration.isSet ? rest.find(separator) : rest.npos;
     KInt32 value;
-    if (const KTextDefect defect = ParseOne(enumeration, text.substr(0, end), &value)) return defect;
+    K_TRY(ParseOne(enumeration, rest.substr(0, end), &value));
     joined |= value;
-    if (end == text.npos) break;
-    text.remove_prefix(end + separator.size());
+    if (end == rest.npos) break;
+    rest.remove_prefix(end + separator.size());
   }
   *pValue = joined;
-  return {};
+  return 0;
 }

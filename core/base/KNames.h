@@ -7,12 +7,10 @@
 
 K_VALUE_TEXT(KBoolean, KBoolean);
 
-KResult KEnumAppendName(const KEnumText& enumeration, KInt32 value, KStringBuilder& builder);
-KTextDefect KEnumParseName(const KEnumText& enumeration, std::u16string_view text, KInt32* pValue);
+KResult KEnumToString(const KEnumText& enumeration, KInt32 value, HKString* phValue);
+KResult KEnumParse(const KEnumText& enumeration, const KText& text, KInt32* pValue);
 
 template <KEnumeration T>
 KResult KEnumToString(T value, HKString* phValue) {
-  KStringBuilder builder;
-  K_TRY(KEnumAppendName(KEnumLink<T>::text, KInt32(value), builder));
-  return builder.ToString(phValue);
+  return KEnumToString(KEnumLink<T>::text, KInt32(value), phValue);
 }

@@ -60,16 +60,16 @@ KResult KStringBuilderToString(const KStringBuilder* pStringBuilder, HKString* p
 
 KResult KStringBuilderDetachA(KStringBuilder* pStringBuilder, KBoolean addTerminator, KAChar** parValue,
                               KInt32* pValueLength) {
-  K_NOT_NULL(pStringBuilder);
-  K_NOT_NULL(parValue);
-  K_TRY(KCharsToArray<KAChar>(KToNarrow(pStringBuilder->View()), addTerminator, parValue, pValueLength));
+  KRef<KString> text;
+  K_TRY(KStringBuilderToString(pStringBuilder, text.Out()));
+  K_TRY(KStringToArrayA(text, addTerminator, parValue, pValueLength));
   return KStringBuilderDispose(pStringBuilder);
 }
 
 KResult KStringBuilderDetachW(KStringBuilder* pStringBuilder, KBoolean addTerminator, KWChar** parValue,
                               KInt32* pValueLength) {
-  K_NOT_NULL(pStringBuilder);
-  K_NOT_NULL(parValue);
-  K_TRY(KCharsToArray(pStringBuilder->View(), addTerminator, parValue, pValueLength));
+  KRef<KString> text;
+  K_TRY(KStringBuilderToString(pStringBuilder, text.Out()));
+  K_TRY(KStringToArrayW(text, addTerminator, parValue, pValueLength));
   return KStringBuilderDispose(pStringBuilder);
 }

@@ -40,6 +40,16 @@ struct KValueText {
                 KBoolean* pResult) const;
 };
 
+// The same for a type record.
+template <const KValueText& text>
+KResult KTextToString(const void* pValue, HKString hFormat, HKString* phValue) {
+  return text.ToString(pValue, hFormat, phValue);
+}
+template <const KValueText& text>
+KResult KTextParse(HKString hText, HKString hFormat, void* pValue) {
+  return text.Parse(hText, hFormat, false, pValue, nullptr);
+}
+
 #define K_VALUE_TEXT(Type, Value)                                                                            \
   extern const KValueText Type##Text;                                                                        \
   inline KResult Type##ToStringN(const Value& value, const KText& format, HKString* phValue) {               \

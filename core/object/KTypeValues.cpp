@@ -1,5 +1,6 @@
 // What generic code does with values of a type that it knows by its record.
 
+#include "core/base/KNames.h"
 #include "core/object/KCore.h"
 #include "core/object/KError.h"
 #include "core/object/KType.h"
@@ -136,6 +137,8 @@ KResult KTypeValueToString(HKType hType, const void* pValue, KSizeType valueSize
     *phValue = nullptr;
     return ObjectAt(pValue) ? KObjectToStringN(ObjectAt(pValue), format, phValue) : KResult(0);
   }
+  if (const KEnumText* enumeration = hType->declaration.enumeration)
+    return KEnumToString(*enumeration, *static_cast<const KInt32*>(pValue), phValue);
   const auto toString = Inherited(hType, &KTypeDeclaration::toString);
   return toString ? toString(pValue, format, phValue) : KStringGet(hType->name, phValue);
 }
@@ -145,6 +148,9 @@ KResult KTypeParseValue(HKType hType, const KText& text, const KText& format, vo
   const KValueOperations* operations;
   K_TRY(Operations(hType, &operations));
   K_VALUE(pValue, valueSize);
-  const auto parse = Inherited(hType, &KTypeDeclaration::parse);
+  if (const KEnumText* enumeration = hType->declaration.enumeration)
+    return KEnumParse(*enumeration, text, static_cast<KInt32*>(pValue));
+  const bool isParsable = hType->declaration.abilities & ktaParsable;
+  const auto parse = isParsable ? Inherited(hType, &KTypeDeclaration::parse) : nullptr;
   return parse ? parse(text, format, pValue) : KErrorReportW(keNotSupported);
 }

@@ -6,6 +6,7 @@
 #include "core/base/KFloatText.h"
 #include "core/base/KIntegerText.h"
 #include "core/base/KNames.h"
+#include "core/base/KOSFamily.h"
 #include "core/object/KType.h"
 
 namespace {
@@ -24,23 +25,13 @@ KResult HashValue(const void* pValue, KInt32* pResult) {
   return 0;
 }
 
-template <const KValueText& text>
-KResult ValueToString(const void* pValue, HKString hFormat, HKString* phValue) {
-  return text.ToString(pValue, hFormat, phValue);
-}
-
-template <const KValueText& text>
-KResult ParseValue(HKString hText, HKString hFormat, void* pValue) {
-  return text.Parse(hText, hFormat, false, pValue, nullptr);
-}
-
 }  // namespace
 
 #define K_VALUE_TYPE(Type, Value, code)                                                               \
   K_TYPE_GETTER(Type, .kind = ktkBasic, .value = &KValueOperationsOf<Value>,                          \
                 .abilities = ktaEquatable | ktaComparable | ktaParsable, .typeCode = KTypeCode::code, \
-                .getHashCode = HashValue<Value>, .toString = ValueToString<Type##Text>,               \
-                .parse = ParseValue<Type##Text>)
+                .getHashCode = HashValue<Value>, .toString = KTextToString<Type##Text>,               \
+                .parse = KTextParse<Type##Text>)
 K_VALUE_TYPE(KUInt8, KUInt8, Byte)
 K_VALUE_TYPE(KInt8, KInt8, SByte)
 K_VALUE_TYPE(KUInt16, KUInt16, UInt16)
@@ -74,3 +65,6 @@ K_TYPE_GETTER(
 K_ENUM_TYPE(KAttributes, .attributes = KAttributes::Public | KAttributes::SignNeutral)
 K_ENUM_TYPE(KEncoding)
 K_ENUM_TYPE(KMemoryType)
+K_ENUM_TYPE(KOSFamily, .attributes = KAttributes::Public | KAttributes::SignNeutral)
+
+K_STATIC_TYPE(KTypes)

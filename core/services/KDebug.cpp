@@ -47,6 +47,19 @@ KResult KDebugWriteLine(KTraceEventType level, const KText& category, const KTex
   return word ? KDebugWrite(Line(word, category, text)) : KErrorReportW(keNotImplemented);
 }
 
+KResult KDebugWriteFormatV(const KText& format, KFormatArguments arguments) {
+  KRef<KString> text;
+  K_TRY(KStringFormatVN(text.Out(), format, arguments));
+  return KDebugWrite(text);
+}
+
+KResult KDebugWriteLevelV(KTraceEventType level, const KText& category, const KText& format,
+                          KFormatArguments arguments) {
+  KRef<KString> text;
+  K_TRY(KStringFormatVN(text.Out(), format, arguments));
+  return KDebugWriteLine(level, category, text);
+}
+
 void KDebugWriteLevelRaw(KInt32 level, const KText& category, const KText& text) {
   const KWChar* word = WordOf(KTraceEventType(level));
   (void)KDebugOutputW(Line(word ? word : u"OTHER", category, text).c_str());

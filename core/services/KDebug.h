@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "core/base/KFormat.h"
 #include "core/object/KObject.h"
 
 KResult KDebugTypeOf(HKType* phType);
@@ -12,8 +13,22 @@ K_ENUM(KTraceEventType, "KTET", Critical = 1, Error = 2, Warning = 4, Informatio
 
 KResult KDebugWrite(const KText& text);  // as it stands
 inline constexpr auto& KDebugWriteW = KDebugWrite;
+KResult KDebugWriteFormatV(const KText& format, KFormatArguments arguments);
 KResult KDebugWriteLine(KTraceEventType level, const KText& category,
-                        const KText& text);                                        // "ERROR: Core: text"
+                        const KText& text);  // "ERROR: Core: text"
+KResult KDebugWriteLevelV(KTraceEventType level, const KText& category, const KText& format,
+                          KFormatArguments arguments);
 void KDebugWriteLevelRaw(KInt32 level, const KText& category, const KText& text);  // never fails
 bool KDebugOutputA(const KAChar* szText);
 bool KDebugOutputW(const KWChar* szText);
+
+template <class... A>
+KResult KDebugWriteFormat(const KText& format, const A&... arguments) {
+  return KDebugWriteFormatV(format, std::array<KFormatArgument, sizeof...(A)>{KFormatArgument(arguments)...});
+}
+template <class... A>
+KResult KDebugWriteLevelW(KTraceEventType level, const KText& category, const KText& format,
+                          const A&... arguments) {
+  return KDebugWriteLevelV(level, category, format,
+                           std::array<KFormatArgument, sizeof...(A)>{KFormatArgument(arguments)...});
+}

@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "core/base/KBytes.h"
 #include "core/base/KEnum.h"
 
 K_ENUM(KByteOrder, "KBO", LittleEndian = 0, BigEndian = 1);
@@ -32,11 +33,5 @@ constexpr bool KByteOrderNeedsSwap(KByteOrder byteOrder) {
 // A number as it stands in a file of that byte order, or back.
 template <class T>
 T KInByteOrder(T value, KByteOrder byteOrder) {
-  if (!KByteOrderNeedsSwap(byteOrder)) return value;
-  if constexpr (sizeof(T) == 2)
-    return std::bit_cast<T>(__builtin_bswap16(std::bit_cast<KUInt16>(value)));
-  else if constexpr (sizeof(T) == 4)
-    return std::bit_cast<T>(__builtin_bswap32(std::bit_cast<KUInt32>(value)));
-  else
-    return std::bit_cast<T>(__builtin_bswap64(std::bit_cast<KUInt64>(value)));
+  return KByteOrderNeedsSwap(byteOrder) ? KSwapByteOrder(value) : value;
 }
