@@ -1,0 +1,20 @@
+// Minutiae from a binary image of the ridges: where they end and where they fork.
+
+#pragma once
+
+#include "biometrics/fingers/KFSkeletonRules.h"
+#include "biometrics/fingers/KFWorkImage.h"
+#include "biometrics/model/KFSubRecord.h"
+
+struct KFMinutiaSources {  // what the minutiae are found on and described by
+  const KFWorkImage& orientation;
+  const KFWorkImage* pCoherence = nullptr;  // for their quality
+  const KFWorkImage* pDensity = nullptr;    // for their G
+  KInt32 maxCount = 255, maxX = K_INT_MAX, maxY = K_INT_MAX;
+  bool showsValleys = false;  // the image is inverted: where a valley ends a ridge forks
+};
+
+// Fills the sub-record's minutiae and the ridge counts to their neighbours. The binary image becomes the
+// skeleton.
+KResult KFExtractSubRecordMinutiae(KFWorkImage& binary, const KFMinutiaSources& sources,
+                                   HKFSubRecord hSubRecord, const KFSkeletonRules& rules);
