@@ -26,7 +26,8 @@ KInt32 LeastBytes(KInt32 charCount, KInt32 unitSize) {
 }
 
 // Never reads beyond the last character.
-KResult ReadChars(const KBinaryReader& reader, KWChar* arChars, KInt32 count, KInt32* pCountRead) {
+KResult ReadChars(const KBinaryReader& reader, KWChar* arChars, KInt32 count, bool readFully,
+                  KInt32* pCountRead) {
   KStream& stream = *reader.stream;
   KInt32 unitSize;
   K_TRY(KEncodingGetMinCharByteCount(reader.encoding, &unitSize));
@@ -44,7 +45,10 @@ KResult ReadChars(const KBinaryReader& reader, KWChar* arChars, KInt32 count, KI
     K_TRY(KEncodingGetCharsW(reader.encoding, bytes, KSizeType(held), 0, &used, arChars + *pCountRead,
                              charsLeft, &made));
     if (used == 0 && held >= longestChar) {  // whole, but there is room for one unit only
-      if (stream.canSeek) K_TRY(stream.Seek(-held, KSeekOrigin::Current));
+      if (stream.canSeek) {
+        K_TRY(stream.Seek(-held, KSeekOrigin::Current));
+        if (*pCountRead > 0 && !readFully) return 0;  // it begins the next piece
+      }
       return KErrorReportW(keNotSupported, u"The character takes two UTF-16 units");
     }
     held -= KInt32(used);
@@ -129,6 +133,6 @@ KResult KBinaryReaderReadChars(HKBinaryReader hReader, KWChar* arChars, KInt32 c
   KInt32 countRead;
   if (!pCountRead) pCountRead = &countRead;
   *pCountRead = 0;
-  K_TRY(ReadChars(*hReader, arChars, count, pCountRead));
+  K_TRY(ReadChars(*hReader, arChars, count, readFully, pCountRead));
   return readFully && *pCountRead < count ? KErrorReportW(keEndOfStream) : KResult(0);
 }

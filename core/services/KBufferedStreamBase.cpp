@@ -100,11 +100,11 @@ KResult KBufferedStreamBase::BeginWriting() {
 
 KResult KBufferedStreamBase::WriteByte(KUInt8 value) { return Write(&value, 1); }
 
-// Bytes of one call stay together, so that a file never ends in half of them for longer than it must.
+// What one call writes leaves the buffer in one piece.
 KResult KBufferedStreamBase::Write(const void* pBuffer, KSizeType size) {
   if (size > 0) K_NOT_NULL(pBuffer);
   if (writeLength == 0) K_TRY(BeginWriting());
-  if (size > bufferSize - writeLength) {
+  if (size > bufferSize - writeLength || size >= bufferSize) {
     K_TRY(FlushWrites());
     KSizeType written;
     if (size >= bufferSize) return WriteRaw(pBuffer, size, &written);

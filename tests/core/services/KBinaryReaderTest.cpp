@@ -120,6 +120,19 @@ TEST(KBinaryReaderTest, CharactersInEveryEncoding) {
   }
 }
 
+TEST(KBinaryReaderTest, CharactersInPieces) {
+  const Ends ends(KByteOrder::LittleEndian);
+  const std::u16string text = u"a\U0001F600bc\U0001F600d\U0001F600\U0001F600e";
+  K_OK(KBinaryWriterWriteCharsW(ends.writer, text.data(), KInt32(text.size())));
+  K_OK(KBinaryWriterSetPosition(ends.writer, 0));
+  std::u16string copy;
+  for (KInt32 count = -1; count != 0; copy.resize(copy.size() - 3 + KSizeType(count))) {
+    copy.resize(copy.size() + 3);
+    K_OK(KBinaryReaderReadChars(ends.reader, &copy[copy.size() - 3], 3, false, &count));
+  }
+  EXPECT_EQ(copy, text);
+}
+
 TEST(KBinaryReaderTest, ChecksWhatItIsMadeOf) {
   char memory[4];
   KRef<KMemoryStream> stream;
