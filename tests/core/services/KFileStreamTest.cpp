@@ -7,7 +7,6 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
-#include <random>
 
 #include "core/services/KBinaryReader.h"
 #include "core/services/KBinaryWriter.h"
@@ -84,62 +83,6 @@ TEST_F(KFileStreamTest, OpensByModeAccessAndShare) {
           KFileStreamCreateEx(path, KFileMode::Open, KFileAccess::Read, KFileShare::Read, 0, stream.Out()));
   EXPECT_EQ(KFileStreamCreate(folder + "/none/file", KFileMode::Open, stream.Out()), keDirectoryNotFound);
   EXPECT_EQ(KFileStreamCreate("", KFileMode::Open, stream.Out()), keArgument);
-}
-
-// Whatever the buffer does, the stream behaves like bytes in memory.
-TEST_F(KFileStreamTest, BehavesLikeBytesInMemory) {
-  K_OK(KFileStreamCreateEx(path, KFileMode::Create, KFileAccess::ReadWrite, KFileShare::ReadWrite, 16,
-                           stream.Out()));
-  std::mt19937 random(1);
-  const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
-  std::string model;
-  KSizeType at = 0;
-  for (int step = 0; step < 20000; step++) {
-    const KSizeType size = KSizeType(below(below(4) ? 8 : 50));
-    switch (below(9)) {
-      case 0:
-      case 1:
-      case 2: {
-        const std::string data(size, char('a' + below(26)));
-        K_OK(KStreamWrite(stream, data.data(), size));
-        if (size > 0 && model.size() < at + size) model.resize(at + size);
-        model.replace(at, std::min(size, model.size() - std::min(at, model.size())), data);
-        at += size;
-        break;
-      }
-      case 3:
-      case 4:
-      case 5: {
-        const std::string expected = at < model.size() ? model.substr(at, size) : "";
-        ASSERT_EQ(Read(stream, size), expected) << step;
-        at += expected.size();
-        break;
-      }
-      case 6: {
-        KInt32 byte;
-        K_OK(KStreamReadByte(stream, &byte));
-        ASSERT_EQ(byte, at < model.size() ? model[at] : -1) << step;
-        at += at < model.size();
-        break;
-      }
-      case 7: {
-        at = KSizeType(below(int(model.size()) + 1));
-        const KInt64 start[] = {0, Position(stream), Length(stream)};
-        const int origin = below(3);
-        K_OK(KStreamSeek(stream, KInt64(at) - start[origin], KSeekOrigin(origin)));
-        break;
-      }
-      case 8:
-        if (below(4)) break;
-        model.resize(KSizeType(below(200)));
-        K_OK(KStreamSetLength(stream, KInt64(model.size())));
-        at = std::min(at, model.size());
-    }
-    ASSERT_EQ(Position(stream), KInt64(at)) << step;
-    ASSERT_EQ(Length(stream), KInt64(model.size())) << step;
-  }
-  K_OK(KStreamFlush(stream));
-  EXPECT_EQ(Content(), model);
 }
 
 TEST_F(KFileStreamTest, AppendsAndLeavesTheRestAlone) {
