@@ -12,10 +12,10 @@ KFWorkImage& KFWorkImage::operator=(KFWorkImage&& other) noexcept {
 
 KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage) {
   K_NOT_NULL(pImage);
-  KSizeType size;
-  K_TRY(KArraySize(KSizeType(width), height, &size));
+  K_IN_RANGE(width, 0, kfMaxWorkLength);
+  K_IN_RANGE(height, 0, kfMaxWorkLength);
   void* pPixels;
-  K_TRY(KMemoryAlloc(size, &pPixels));
+  K_TRY(KMemoryAllocArray(1, width * height, &pPixels));
   KMemoryFree(pImage->pixels);
   pImage->width = width;
   pImage->height = height;

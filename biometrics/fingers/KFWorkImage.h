@@ -8,6 +8,7 @@
 
 #include "core/base/KMemory.h"
 
+inline constexpr KInt32 kfMaxWorkLength = 8192;  // of a side; a low resolution may ask for much more
 inline constexpr KUInt8 kfRidge = 0, kfNoRidge = 255;
 inline constexpr KUInt8 kfBackground = 0x80;  // in an orientation image
 

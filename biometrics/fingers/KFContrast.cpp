@@ -1,0 +1,62 @@
+#include "biometrics/fingers/KFContrast.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "biometrics/fingers/KFWindowRows.h"
+
+KResult KFBoxMean(KFWorkImage& image, KInt32 radius) {
+  KFWorkImage source;
+  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &source));
+  KFWorkImageCopy(source, image);
+  KFWindowRows rows;
+  K_TRY(rows.Init(source, radius));
+  for (KInt32 y = 0; y < image.Height(); y++) std::memcpy(image[y], rows.NextMeans(), image.Width());
+  return 0;
+}
+
+KResult KFMean3x3(KFWorkImage& image) { return KFBoxMean(image, 1); }
+
+KResult KFNormalizeContrast(const KFWorkImage& image, KFWorkImage& mean, KInt32 radius) {
+  KFWorkImage deviation;
+  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &deviation));
+  std::transform(image.begin(), image.end(), mean.begin(), deviation.begin(),
+                 [](KInt32 value, KInt32 m) { return KUInt8(std::abs(value - m)); });
+  KFWindowRows rows;
+  K_TRY(rows.Init(deviation, radius));
+  for (KInt32 y = 0; y < image.Height(); y++) {
+    const KUInt8 *value = image[y], *reach = rows.NextMeans();
+    KUInt8* result = mean[y];
+    for (KInt32 x = 0; x < image.Width(); x++) {
+      const KInt32 low = std::max(0, result[x] - reach[x]), high = std::min(255, result[x] + reach[x]);
+      const KInt32 above = std::clamp<KInt32>(value[x], low, high) - low;
+      const float stretched = (above * 255 + 0.5f) / std::max(1, high - low);  // exact once rounded down
+      result[x] = low == high ? value[x] : KUInt8(KInt32(stretched));
+    }
+  }
+  return 0;
+}
+
+void KFWeightedSmooth3x3(const KFWorkImage& source, KFWorkImage& target) {
+  const KInt32 width = source.Width(), height = source.Height();
+  const auto smoothAtRim = [&](KInt32 x, KInt32 y) {
+    KInt32 sum = 3 * source[y][x], weight = 3;
+    for (KInt32 row = std::max(0, y - 1); row <= std::min(height - 1, y + 1); row++)
+      for (KInt32 column = std::max(0, x - 1); column <= std::min(width - 1, x + 1); column++, weight++)
+        sum += source[row][column];
+    target[y][x] = KUInt8(sum / weight);
+  };
+  for (KInt32 y = 0; y < height; y++) {
+    if (y == 0 || y == height - 1) {
+      for (KInt32 x = 0; x < width; x++) smoothAtRim(x, y);
+      continue;
+    }
+    const KUInt8 *above = source[y - 1], *row = source[y], *below = source[y + 1];
+    for (KInt32 x = 1; x < width - 1; x++)
+      target[y][x] = KUInt8((72 * row[x] + 7 * (above[x] + below[x] + row[x - 1] + row[x + 1]) +
+                             5 * (above[x - 1] + above[x + 1] + below[x - 1] + below[x + 1])) /
+                            120);
+    smoothAtRim(0, y);
+    smoothAtRim(width - 1, y);
+  }
+}

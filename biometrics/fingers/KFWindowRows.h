@@ -1,0 +1,46 @@
+// Sums and means over the square window around each pixel, clipped to the image: one row after the other, at
+// the same cost for every radius.
+
+#pragma once
+
+#include "biometrics/fingers/KFWorkImage.h"
+#include "core/services/KList.h"
+
+// Columns of a window that moves down an image; their sums over a row of windows take one addition and one
+// subtraction a pixel.
+template <class T>
+class KFWindowColumns {
+ public:
+  KResult Init(KInt32 width, KInt32 windowRadius) {
+    radius = windowRadius;
+    return values.SetCount(width + 2 * radius + 1);
+  }
+  T* begin() const { return &values[radius + 1]; }
+
+  void Sum(KInt32 width, KInt32* sums) const {
+    const T *leaving = values.begin(), *entering = leaving + 2 * radius + 1;
+    KInt32 sum = 0;
+    for (const T* column = begin(); column < entering; column++) sum += *column;
+    for (KInt32 x = 0; x < width; x++) sums[x] = sum += entering[x] - leaving[x];
+  }
+
+ private:
+  KInt32 radius = 0;
+  KListOf<T> values;  // with zeros for what the windows reach beyond the image
+};
+
+class KFWindowRows {
+ public:
+  KResult Init(const KFWorkImage& source, KInt32 windowRadius);  // at most 128; the image must stay as it is
+
+  const KInt32* NextSums();
+  const KUInt8* NextMeans();  // rounded down
+
+ private:
+  const KFWorkImage* image = nullptr;
+  KInt32 radius = 0, row = 0, rowsInWindow = 0;
+  KFWindowColumns<KUInt16> columns;  // 257 rows of 255 just fit
+  KListOf<KInt32> sums;
+  KListOf<KDouble> shares;  // of one pixel in the mean
+  KListOf<KUInt8> means;
+};
