@@ -69,20 +69,11 @@ KResult Reduce(const KPixelArea& dst, const KPixelArea& src, KInt32 channelCount
   return KResampleBilinear(dst, reduced, channelCount, K_CENTER_OFFSET, K_CENTER_OFFSET);
 }
 
-KResult CheckSource(const Method& method, HKImage hSrcImage) {
-  K_NOT_NULL(hSrcImage);
-  K_ARGUMENT(hSrcImage->pixelFormat == method.pixelFormat, hSrcImage, keArgument,
-             "type is not the one that is expected");
-  return 0;
-}
-
 KResult ResampleInto(const Method& method, HKImage hSrcImage, KInt32 left, KInt32 top, KInt32 width,
                      KInt32 height, HKImage hDstImage, KInt32 dstLeft, KInt32 dstTop, KInt32 dstWidth,
                      KInt32 dstHeight) {
-  K_TRY(CheckSource(method, hSrcImage));
-  K_NOT_NULL(hDstImage);
-  K_ARGUMENT(hDstImage->pixelFormat == method.pixelFormat, hDstImage, keArgument,
-             "type is not the one that is expected");
+  K_PIXEL_FORMAT(hSrcImage, method.pixelFormat);
+  K_PIXEL_FORMAT(hDstImage, method.pixelFormat);
   K_ARGUMENT(width >= 1, width, keArgumentOutOfRange, "is less than one");
   K_ARGUMENT(height >= 1, height, keArgumentOutOfRange, "is less than one");
   K_ARGUMENT(dstWidth >= 1, dstWidth, keArgumentOutOfRange, "is less than one");
@@ -126,7 +117,7 @@ KResult ResampleInto(const Method& method, HKImage hSrcImage, KInt32 left, KInt3
 
 KResult CreateResampled(const Method& method, HKImage hSrcImage, KInt32 left, KInt32 top, KInt32 width,
                         KInt32 height, KInt32 dstWidth, KInt32 dstHeight, HKImage* pHResultImage) {
-  K_TRY(CheckSource(method, hSrcImage));
+  K_PIXEL_FORMAT(hSrcImage, method.pixelFormat);
   K_NOT_NULL(pHResultImage);
   K_ARGUMENT(dstWidth >= 1, dstWidth, keArgumentOutOfRange, "is less than one");
   K_ARGUMENT(dstHeight >= 1, dstHeight, keArgumentOutOfRange, "is less than one");

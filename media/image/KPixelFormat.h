@@ -41,3 +41,11 @@ KResult KPixelFormatGetRowSize(KPixelFormat pixelFormat, KUInt32 width, KUInt32 
 KResult KPixelFormatGetPaletteSize(KPixelFormat pixelFormat, KInt32 length, KSizeType* pValue);
 
 KResult KPixelFormatToString(KPixelFormat pixelFormat, const KText& format, HKString* phString);
+
+// Checks an image that only some operations take.
+#define K_PIXEL_FORMAT(hImage, format)                                \
+  do {                                                                \
+    K_NOT_NULL(hImage);                                               \
+    K_ARGUMENT((hImage)->pixelFormat == (format), hImage, keArgument, \
+               "type is not the one that is expected");               \
+  } while (0)

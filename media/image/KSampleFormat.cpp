@@ -1,8 +1,8 @@
 #include "media/image/KSampleFormat.h"
 
 #include <bit>
-#include <cstdio>
 
+#include "core/base/KFormat.h"
 #include "core/object/KType.h"
 
 K_ENUM_TYPE(KExtraChannel)
@@ -129,20 +129,16 @@ KResult KSampleFormatGetChannelType(KSampleFormat format, HKType* phType) {
 KResult KSampleFormatToString(KSampleFormat format, const KText& name, HKString* phString) {
   K_NOT_NULL(phString);
   if (!format) return KStringCreateW(u"Undefined", -1, phString);
-  if (KStringIsNullOrEmpty(name)) {
-    char text[16];
-    std::snprintf(text, sizeof text, "0x%08X", format.code);
-    return KStringCreateA(text, -1, phString);
-  }
-  std::string text = KSampleFormatGetSampleType(format)
-                         ? std::string(KStringViewA(name))
-                         : std::to_string(KSampleFormatGetChannelCount(format)) + "Channel";
+  if (KStringIsNullOrEmpty(name)) return KStringFormatW(phString, u"0x{UI:H8}", format.code);
   const auto extraChannel = KUInt32(KSampleFormatGetExtraChannel(format));
   const auto channelFormat = KUInt32(KSampleFormatGetChannelFormat(format));
-  text += extraChannel < 3 ? std::array{"", "A", "PA"}[extraChannel] : "?";
-  text += std::to_string(KSampleFormatGetBitsPerChannel(format));
-  text += channelFormat < 3 ? "USF"[channelFormat] : '?';
-  if (KSampleFormatIsIndexed(format))
-    text += "Indexed" + std::to_string(KSampleFormatGetBitsPerIndex(format));
-  return KStringCreate(text, phString);
+  const char* szExtra = extraChannel < 3 ? std::array{"", "A", "PA"}[extraChannel] : "?";
+  const char letter = channelFormat < 3 ? "USF"[channelFormat] : '?';
+  const KInt32 bits = KSampleFormatGetBitsPerChannel(format);
+  const std::string index =
+      KSampleFormatIsIndexed(format) ? "Indexed" + std::to_string(KSampleFormatGetBitsPerIndex(format)) : "";
+  if (KSampleFormatGetSampleType(format))
+    return KStringFormatW(phString, u"{NS}{S}{I}{C}{S}", HKString(name), szExtra, bits, letter, index);
+  return KStringFormatW(phString, u"{I}Channel{S}{I}{C}{S}", KSampleFormatGetChannelCount(format), szExtra,
+                        bits, letter, index);
 }

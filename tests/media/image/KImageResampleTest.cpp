@@ -1,38 +1,12 @@
 #include "media/image/KImageResample.h"
 
 #include <cmath>
-#include <random>
 
-#include "tests/KTest.h"
+#include "tests/media/image/Images.h"
 
 namespace {
 
 using enum KInterpolationMode;
-using Bytes = std::vector<KUInt8>;
-
-KRef<KImage> ImageOf(KPixelFormat format, KUInt32 width, KUInt32 height, const Bytes& pixels) {
-  KRef<KImage> image;
-  const KSizeType stride = pixels.size() / height;
-  EXPECT_GE(
-      KImageCreateFromData(format, width, height, 0, stride, pixels.data(), pixels.size(), 0, image.Out()),
-      0);
-  return image;
-}
-
-KRef<KImage> Noise(KPixelFormat format, KUInt32 width, KUInt32 height) {
-  std::mt19937 random(width * 7 + height);
-  Bytes pixels(width * height * KSizeType(KSampleFormatGetBytesPerPixel(format)));
-  for (KUInt8& pixel : pixels) pixel = KUInt8(random());
-  return ImageOf(format, width, height, pixels);
-}
-
-Bytes PixelsOf(HKImage hImage) {
-  Bytes pixels;
-  const KSizeType rowSize = hImage->width * KSizeType(KSampleFormatGetBytesPerPixel(hImage->pixelFormat));
-  for (KUInt32 y = 0; y < hImage->height; y++)
-    pixels.insert(pixels.end(), hImage->Row(y), hImage->Row(y) + rowSize);
-  return pixels;
-}
 
 KUInt32 Checksum(HKImage hImage) {
   KUInt32 sum = 2166136261;
@@ -76,7 +50,7 @@ TEST(KImageResampleTest, AgreesWithTheDefinition) {
     const KInt32 channels = KSampleFormatGetChannelCount(format);
     const auto size = [&] { return KInt32(1 + random() % 40); };
     const KInt32 width = size(), height = size(), dstWidth = size(), dstHeight = size();
-    const KRef<KImage> image = Noise(format, KUInt32(width), KUInt32(height));
+    const KRef<KImage> image = NoiseImage(format, KUInt32(width), KUInt32(height));
     KRef<KImage> result;
     if (i % 2)
       K_OK(KImageResizeRgb(image, 0, 0, width, height, dstWidth, dstHeight, Bilinear, result.Out()));
@@ -114,7 +88,7 @@ TEST(KImageResampleTest, StaysAsItIs) {
       {kimShifted, 98, 131, 924356272},       {kimAverage, 33, 40, 3803801056},
       {NearestNeighbor, 98, 131, 1615268308},
   };
-  const KRef<KImage> image = Noise(kpfGrayscale8U, 100, 120);
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 100, 120);
   for (const Case& c : cases) {
     KRef<KImage> result;
     K_OK(KImageResampleRegion(image, 0, 0, 100, 120, c.dstWidth, c.dstHeight, c.mode, -5000, -30000,
@@ -134,7 +108,7 @@ TEST(KImageResampleTest, CutsWhatLiesOutside) {
 }
 
 TEST(KImageResampleTest, ReducesBeforeItResamples) {
-  const KRef<KImage> image = Noise(kpfRgb8U, 103, 50);
+  const KRef<KImage> image = NoiseImage(kpfRgb8U, 103, 50);
   KRef<KImage> result, blocks, expected;
   KInt32 width, height;
   K_OK(KImageResizeRgb(image, 0, 0, 103, 50, 20, 30, kimReduced, result.Out(), &width, &height));
@@ -146,7 +120,7 @@ TEST(KImageResampleTest, ReducesBeforeItResamples) {
 }
 
 TEST(KImageResampleTest, ScalesTheResolution) {
-  const KRef<KImage> image = Noise(kpfGrayscale8U, 10, 10);
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 10, 10);
   K_OK(KImageSetHorzResolution(image, 500));
   K_OK(KImageSetVertResolution(image, 250));
   for (const bool isAspectRatio : {false, true}) {
@@ -159,7 +133,7 @@ TEST(KImageResampleTest, ScalesTheResolution) {
 }
 
 TEST(KImageResampleTest, SaysWhatIsWrong) {
-  const KRef<KImage> gray = Noise(kpfGrayscale8U, 10, 10), rgb = Noise(kpfRgb8U, 10, 10);
+  const KRef<KImage> gray = NoiseImage(kpfGrayscale8U, 10, 10), rgb = NoiseImage(kpfRgb8U, 10, 10);
   KRef<KImage> result;
   struct Case {
     KInt32 left, width, dstLeft, dstWidth;
