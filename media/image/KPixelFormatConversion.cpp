@@ -70,7 +70,7 @@ KResult KPixelFormatConversion::ChooseWay(const KPixelRows& dstRows, const KPixe
   const KInt32 valueCount = 1 << src.bitsPerPixel;
   KInt32 sameCount = 0;
   while (sameCount < valueCount && table[sameCount] == sameCount) sameCount++;
-  if (dst.bitsPerPixel == src.bitsPerPixel && sameCount == valueCount) way = Way::Copy;
+  if (dst.planeCount == 1 && dst.bitsPerPixel == src.bitsPerPixel && sameCount == valueCount) way = Way::Copy;
   return 0;
 }
 

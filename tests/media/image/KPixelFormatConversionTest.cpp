@@ -163,6 +163,40 @@ TEST(KPixelFormatConversionTest, FastWaysAgreeWithTheGeneralOne) {
   EXPECT_GT(directCount, 16 * 30);
 }
 
+// Through any two formats, black stays black and white stays white.
+TEST(KPixelFormatConversionTest, KeepsBlackAndWhiteInAllFormats) {
+  K_OK(KCoreInit());
+  std::vector<KPixelFormat> formats;
+  for (KUInt32 code = 0; code < 1u << 29; code += 0x100)
+    for (const KPixelType type : {KPixelType::Grayscale, KPixelType::Rgb})
+      if (const KPixelFormat format(code | KUInt32(type)); KPixelFormatIsValid(format))
+        formats.push_back(format);
+  EXPECT_GT(formats.size(), 200u);
+
+  constexpr KUInt32 length = 9;
+  const Bytes blackAndWhite = BytesOf<float>({0, 1, 1, 0, 0, 0, 1, 0, 1});
+  const auto rowOf = [](KPixelFormat format) {
+    Side side{format, Bytes(length * 32)};
+    KInt32 paletteLength;
+    KRef<KBuffer> palette;
+    EXPECT_GE(KPixelFormatConvertPalette({}, {.pixelFormat = format}, &paletteLength, palette.Out()), 0);
+    const auto entries = KBufferBytes(palette);
+    side.palette.assign(entries.begin(), entries.end());
+    return side;
+  };
+  std::mt19937 random(3);
+  for (const KPixelFormat format : formats)
+    for (int i = 0; i < 4; i++) {
+      const KPixelFormat otherFormat = formats[random() % formats.size()];
+      Side first{kpfGrayscale32F, blackAndWhite}, one = rowOf(format), other = rowOf(otherFormat),
+                                                  last{kpfGrayscale32F, Bytes(blackAndWhite.size())};
+      K_OK(Convert(one, first, length));
+      K_OK(Convert(other, one, length));
+      K_OK(Convert(last, other, length));
+      ASSERT_EQ(last.bytes, blackAndWhite) << std::hex << format << " to " << otherFormat;
+    }
+}
+
 TEST(KPixelFormatConversionTest, KeepsTheBitsBeyondTheRow) {
   for (const KPixelFormat srcFormat : {kpfGrayscale1U, kpfGrayscale8U}) {
     Side src{srcFormat, Bytes(11)}, dst{kpfGrayscale1U, {0xFF, 0xFF}};
