@@ -3,6 +3,7 @@
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
+#include <link.h>
 #include <sched.h>
 #include <sys/mman.h>
 #include <time.h>
@@ -11,6 +12,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -72,6 +74,15 @@ std::string ExecutablePath() {
   char path[4096];
   const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
   return length < 0 ? std::string() : std::string(path, std::size_t(length));
+}
+
+std::string ImagePath(const void* address) {
+  Dl_info info;
+  link_map* map;
+  if (!dladdr1(address, &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP)) return {};
+  if (!map->l_name[0]) return ExecutablePath();
+  std::error_code ignored;
+  return std::filesystem::absolute(map->l_name, ignored).string();
 }
 
 Error LoadLibrary(const char* path, Library** ppLibrary) {

@@ -19,6 +19,7 @@ std::int64_t MonotonicTime();  // nanoseconds
 
 bool GetVariable(const char* name, std::string* pValue);  // of the environment
 std::string ExecutablePath();
+std::string ImagePath(const void* address);  // of the program or library whose code or data is there
 
 struct Library;
 Error LoadLibrary(const char* path, Library** ppLibrary);

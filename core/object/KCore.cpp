@@ -12,40 +12,10 @@ enum class State { New, Starting, Running, ShutDown };
 std::atomic<State> state;
 platform::RecursiveLock lock = platform::readyLock;
 KCoreSwitches switches;
-HKModule lastModule;  // the newest of the registered ones; guarded by the lock
 KEvent errorSuppressed;
 thread_local KInt32 attachCount;
 
 bool IsSet(const char* variable) { return platform::GetVariable(variable, nullptr); }
-
-KResult Uninitialize(HKModule hModule, KBoolean partial) {
-  return hModule->declaration->uninitialize ? hModule->declaration->uninitialize(partial) : KResult(0);
-}
-
-KResult Register(const KModuleDeclaration& declaration, KModuleOfProc getter,
-                 std::atomic<HKModule>& variable) {
-  for (const KModuleOfProc dependence : declaration.dependences) {
-    HKModule hDependence;
-    K_TRY(dependence(&hDependence));
-  }
-  KRef<KModule> module;
-  K_TRY(KCreate(module.Out()));
-  module->flags = kofStatic;
-  module->declaration = &declaration;
-  module->getter = getter;
-  module->variable = &variable;
-  if (declaration.initialize) K_TRY(declaration.initialize());
-  module->isInitialized = true;
-  if (declaration.threadAttach)
-    if (const KResult result = declaration.threadAttach(); result < 0) {
-      (void)Uninitialize(module, false);
-      return result;
-    }
-  module->previous = lastModule;
-  lastModule = module.Detach();
-  variable.store(lastModule, std::memory_order_release);
-  return 0;
-}
 
 }  // namespace
 
@@ -53,7 +23,6 @@ K_MODULE_GETTER(KCoreModuleOf, .name = u"KCore", .title = u"Zovilant Core 12.1",
                 .company = u"Zovilant", .id = u"Core", .nativeId = u"KCore", .version = {12, 1, 0, 0},
                 .options = 36)
 K_STATIC_TYPE(KCore)
-K_OBJECT_TYPE(KModule, KObject)
 
 platform::RecursiveLock& KCoreLock() { return lock; }
 const KCoreSwitches& KCoreGetSwitches() { return switches; }
@@ -75,39 +44,17 @@ KResult KCoreInit() {
   return result;
 }
 
-KResult KModuleRegister(const KModuleDeclaration& declaration, KModuleOfProc getter,
-                        std::atomic<HKModule>& variable, HKModule* phModule) {
-  K_NOT_NULL(phModule);
-  *phModule = variable.load(std::memory_order_acquire);
-  if (*phModule) return 0;
-  if (KCoreIsShutDown())
-    return KErrorReportW(keInvalidOperation, u"Can not register a module after KCore was shut down");
-  K_TRY(KCoreInit());
-  const platform::Guard guard(lock);
-  if (!variable.load()) K_TRY(Register(declaration, getter, variable));
-  *phModule = variable.load();
-  return 0;
-}
-
 KResult KCoreThreadAttach() {
   if (attachCount == K_INT_MAX) return KErrorReportW(keOverflow);
   if (attachCount++ > 0) return 0;
-  const platform::Guard guard(lock);
-  KResult result = 0;
-  for (HKModule hModule = lastModule; hModule && result >= 0; hModule = hModule->previous)
-    if (hModule->declaration->threadAttach) result = hModule->declaration->threadAttach();
+  const KResult result = KModulesAttachThread();
   if (result < 0) (void)KCoreThreadRelease();
   return result;
 }
 
 KResult KCoreThreadRelease() {
   if (attachCount == 0 || --attachCount > 0) return 0;
-  KResult result = 0;
-  {
-    const platform::Guard guard(lock);
-    for (HKModule hModule = lastModule; hModule; hModule = hModule->previous)
-      if (hModule->declaration->threadDetach) KKeepFirst(result, hModule->declaration->threadDetach());
-  }
+  const KResult result = KModulesDetachThread();
   platform::ReleaseSlotValues();
   return result;
 }
@@ -123,11 +70,7 @@ KResult KCoreShutdown(KBoolean partial) {
   const platform::Guard guard(lock);
   if (state != State::Running) return 0;
   state.store(State::ShutDown, std::memory_order_release);
-  KResult result = 0;
-  for (HKModule hModule = lastModule; hModule; hModule = hModule->previous) {
-    KKeepFirst(result, Uninitialize(hModule, partial));
-    if (!partial) hModule->variable->store(nullptr, std::memory_order_release);
-  }
+  KResult result = KModulesEnd(partial);
   if (partial) return result;
   KTypesUnregisterAll();
   KKeepFirst(result, KEventDispose(&errorSuppressed));

@@ -74,5 +74,5 @@ TEST(KBiometricTypesTest, TypesBelongToTheirModule) {
   EXPECT_EQ(KTestText(hType->name), "NFIQ_Quality");
   KRef<KModule> module;
   K_OK(KTypeGetModule(hType, module.Out()));
-  EXPECT_EQ(KTestText(module->declaration->name), "KBiometrics");
+  EXPECT_EQ(KTestText(module->name), "KBiometrics");
 }

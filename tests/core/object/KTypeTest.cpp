@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "core/object/KBuffer.h"
 #include "core/object/KModule.h"
 #include "tests/KTest.h"
 
@@ -31,7 +32,7 @@ TEST(KTypeTest, ARecordThatContradictsItselfIsRefused) {
       {{.name = u"T", .kind = object}, "-10 The created KType has NULL base type"},
       {{.name = u"T", .kind = object, .baseTypeOf = KInt32TypeOf},
        "-10 The created object KType has non-object base type"},
-      {{.name = u"T", .kind = object, .baseTypeOf = KModuleTypeOf},
+      {{.name = u"T", .kind = object, .baseTypeOf = KBufferTypeOf},
        "-10 The created object KType has sealed base type"},
       {{.name = u"T", .kind = object, .baseTypeOf = Hidden},
        "-10 The created KType has greater visibility than its base type"},
