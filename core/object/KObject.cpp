@@ -129,8 +129,6 @@ KResult KObject::Clone(HKObject*) {
   return KErrorReportW(keNotSupported, u"The specified object does not support cloning");
 }
 
-KResult KObject::Reset() { return 0; }
-
 KResult KObject::Save(KStream*, KUInt32) {
   return KErrorReportW(keNotSupported, u"The specified object does not support serialization");
 }

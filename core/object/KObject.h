@@ -13,6 +13,7 @@ struct KCallback;
 struct KObject;
 struct KObjectSide;
 struct KStream;
+struct KValue;
 using HKCallback = KCallback*;
 using HKObject = KObject*;
 
@@ -48,6 +49,12 @@ struct KObject {
   virtual KResult GetSize(KUInt32 saveFlags, KSizeType* pSize);
   virtual KResult SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 saveFlags, KSizeType* pSize);
   virtual KResult OnPropertyChanged(HKString hName);
+
+  // By name (core/object/KProperty.h); a NULL value is none.
+  virtual KResult GetPropertyValue(HKString hName, KValue** phValue);
+  virtual KResult SetPropertyValue(HKString hName, KValue* hValue);
+  virtual KResult ResetPropertyValue(HKString hName);
+  virtual KResult OnPropertyChanging(HKString hName);  // a failure keeps the old value
 };
 K_DECLARE_TYPE(KObject);
 

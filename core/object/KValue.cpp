@@ -1,7 +1,10 @@
 #include "core/object/KValue.h"
 
+#include "core/base/KIntegerText.h"
 #include "core/object/KArray.h"
 #include "core/object/KError.h"
+#include "core/object/KProperty.h"
+#include "core/object/KTypeMembers.h"
 
 K_OBJECT_TYPE(KValue, KObject, .typeCode = KTypeCode::Value)
 
@@ -75,7 +78,39 @@ KResult Convert(const KValueRun& source, KValueRun made, const KText& format, HK
   return 0;
 }
 
+// What a name means to a value that holds something with members; all NULL: nothing.
+struct Named {
+  HKObject hObject = nullptr;
+  const KMember* pField = nullptr;
+  KValueRun element;
+};
+
+KResult FindNamed(const KValueRun& contents, HKString hName, Named* pNamed) {
+  if (!contents.type) return 0;
+  if (contents.IsArray()) {
+    const std::u16string_view name = KStringViewW(hName);
+    if (!name.starts_with(u'[') || !name.ends_with(u']')) return 0;
+    const std::u16string digits(name.substr(1, name.size() - 2));
+    KInt32 index;
+    KBoolean isIndex;
+    K_TRY(KInt32TryParseN(digits, nullptr, &index, &isIndex));
+    if (isIndex && index >= 0 && index < contents.length)
+      pNamed->element = {contents.type, contents.attributes & ~KAttributes::Array, contents.At(index),
+                         contents.ElementSize()};
+    return 0;
+  }
+  if (IsObjectType(contents.type)) {
+    pNamed->hObject = *static_cast<const HKObject*>(contents.values);
+    return 0;
+  }
+  return KTypeFindField(contents.type, hName, false, &pNamed->pField);
+}
+
 }  // namespace
+
+KValueRun KValueRunOf(const HKValue& hValue) {
+  return {KTypeArgument(KValueTypeOf), KAttributes::None, const_cast<HKValue*>(&hValue), sizeof hValue};
+}
 
 KResult KValueCreate(KTypeArgument hType, KAttributes attributes, const void* pValues, KSizeType valuesSize,
                      KInt32 valuesLength, KBoolean hasValue, HKValue* phValue) {
@@ -192,6 +227,29 @@ KResult KValue::GetHashCode(KInt32* pValue) {
 
 KResult KValue::ToString(HKString, HKString* phValue) {
   return KValueToString(this, KAttributes::None, nullptr, phValue);
+}
+
+KResult KValue::GetPropertyValue(HKString hName, HKValue* phValue) {
+  Named named;
+  K_TRY(FindNamed(Contents(), hName, &named));
+  if (named.hObject) return named.hObject->GetPropertyValue(hName, phValue);
+  if (named.pField) return KTypeGetPropertyValue(named.pField, values, phValue);
+  if (const KValueRun& element = named.element; element.type)
+    return KValueCreate(element.type, element.attributes, element.values, element.size, 1, true, phValue);
+  return KObject::GetPropertyValue(hName, phValue);
+}
+
+KResult KValue::SetPropertyValue(HKString hName, HKValue hValue) {
+  Named named;
+  K_TRY(FindNamed(Contents(), hName, &named));
+  if (named.hObject) return named.hObject->SetPropertyValue(hName, hValue);
+  if (named.pField) return KTypeSetPropertyValue(named.pField, values, hValue);
+  if (const KValueRun& element = named.element; element.type) {
+    KConvertedValue converted;
+    K_TRY(converted.Make(KValueRunOf(hValue), element.type, element.attributes));
+    return KTypeSetValue(element.type, converted.run.values, element.size, element.values, element.size);
+  }
+  return KObject::SetPropertyValue(hName, hValue);
 }
 
 KResult KValueGetType(HKValue hValue, HKType* phType) {

@@ -242,3 +242,19 @@ KResult KTypeConvertValue(const KValueRun& source, KValueRun* pDestination, cons
     return Box(from, to);
   return ConvertTyped(from, to, format);
 }
+
+KResult KConvertedValue::Make(const KValueRun& source, HKType hType, KAttributes attributes) {
+  run = {hType, attributes, small};
+  K_TRY(KTypeGetValueSize(hType, &run.size));
+  if (run.size > sizeof small) K_TRY(KMemoryAlloc(run.size, &run.values));
+  K_TRY(KTypeConvertValue(source, &run, nullptr));
+  isMade = true;
+  return 0;
+}
+
+KConvertedValue::~KConvertedValue() {
+  if (isMade)
+    if (const KResult result = KTypeDisposeValue(run.type, run.values, run.size); result < 0)
+      KErrorSuppressed(result);
+  if (run.values != small) KMemoryFree(run.values);
+}

@@ -22,6 +22,22 @@ struct KValueRun {  // values of one type, side by side
 // Makes the destination's values, in raw memory, and tells whether there is one. A failure leaves none.
 KResult KTypeConvertValue(const KValueRun& source, KValueRun* pDestination, const KText& format);
 
+class KConvertedValue {  // lives as long as this does
+ public:
+  KConvertedValue() = default;
+  ~KConvertedValue();
+  KConvertedValue(const KConvertedValue&) = delete;
+  KConvertedValue& operator=(const KConvertedValue&) = delete;
+
+  KResult Make(const KValueRun& source, HKType hType, KAttributes attributes);
+
+  KValueRun run;
+
+ private:
+  alignas(std::max_align_t) char small[32];
+  bool isMade = false;
+};
+
 // False: the bytes and references of the one are the other's.
 KResult KTypeIsConversionNeeded(HKType hSrcType, KAttributes srcAttributes, HKType hDstType,
                                 KAttributes dstAttributes, KBoolean* pResult);

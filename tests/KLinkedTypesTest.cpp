@@ -1,0 +1,117 @@
+// Checks what every type of a library declares about itself: each member has a type, and each property that
+// can be written takes its bounds, gives them back and refuses what lies beyond. Linked with a whole library
+// by k_type_tests, so that new types are checked without a test of their own.
+
+#include <cmath>
+#include <set>
+
+#include "core/object/KProperty.h"
+#include "tests/KTest.h"
+
+namespace {
+
+std::string NameOf(HKType hType) { return KToNarrow(hType->declaration.name); }
+
+KRef<KValue> Constant(HKType hType, double value) {
+  KRef<KValue> result;
+  (void)KTypeMakeConstant(hType, value, result.Out());
+  (void)KTestLastError();
+  return result;
+}
+
+// What the property must take: its bounds, all constants of an enumeration, or the ends of its type.
+std::vector<KRef<KValue>> ValuesFor(const KMember& property, HKType hType) {
+  std::vector<double> numbers;
+  const KTypeDeclaration& d = hType->declaration;
+  if (KHas(property.attributes, KAttributes::MinValue))
+    numbers = {property.minValue, property.maxValue};
+  else if (d.enumeration)
+    for (const KNamedValue& constant : d.enumeration->constants) numbers.push_back(double(constant.value));
+  else if (d.typeCode == KTypeCode::Boolean)
+    numbers = {1, 0};
+  else
+    for (const int bits : {7, 8, 15, 16, 31, 32, 63, 64})
+      for (const double edge : {-std::ldexp(1, bits), std::ldexp(1, bits) - 1, 0.}) numbers.push_back(edge);
+  for (const KNamedValue& standard : property.standardValues) numbers.push_back(double(standard.value));
+
+  std::vector<KRef<KValue>> values;
+  for (const double number : numbers)
+    if (KRef<KValue> value = Constant(hType, number)) values.push_back(value);
+  if (d.typeCode == KTypeCode::String)
+    (void)KValueFromString(u"Text", KAttributes::None, values.emplace_back().Out());
+  return values;
+}
+
+std::string Read(const KMember& property, const void* pData) {
+  KRef<KValue> value;
+  KRef<KString> text;
+  if (KTypeGetPropertyValue(&property, pData, value.Out()) < 0) return KTestLastError();
+  if (value) (void)KObjectToStringN(value, nullptr, text.Out());
+  return KTestText(text);
+}
+
+// A value may be refused, but never changed, and never refused within the declared range.
+void CheckWrites(const std::string& name, const KMember& property, HKType hType, void* pData) {
+  const bool hasRange = KHas(property.attributes, KAttributes::MinValue);
+  if (hasRange) EXPECT_LE(property.minValue, property.maxValue) << name;
+  for (const KRef<KValue>& value : ValuesFor(property, hType)) {
+    KRef<KString> text;
+    (void)KObjectToStringN(value, nullptr, text.Out());
+    const std::string before = Read(property, pData);
+    const KResult result = KTypeSetPropertyValue(&property, pData, value);
+    const std::string error = KTestLastError();
+    if (result == keInvalidOperation || result == keNotSupported) return;  // not in the object's first state
+    EXPECT_TRUE(result >= 0 || !hasRange) << name << " refuses " << KTestText(text) << ": " << error;
+    EXPECT_EQ(Read(property, pData), result < 0 ? before : KTestText(text)) << name;
+  }
+  if (!hasRange) return;
+  for (const double beyond : {property.minValue - 1, property.maxValue + 1})
+    if (const KRef<KValue> value = Constant(hType, beyond)) {
+      EXPECT_EQ(KTypeSetPropertyValue(&property, pData, value), keArgumentOutOfRange)
+          << name << " takes " << beyond;
+      (void)KTestLastError();
+    }
+}
+
+// The members of the type and of its bases, on an instance of it; without one only their declarations.
+void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*table, void* pData) {
+  std::set<std::u16string_view> names;
+  for (HKType hDeclaring = hType; hDeclaring; hDeclaring = hDeclaring->baseType)
+    for (const KMember& member : hDeclaring->declaration.*table) {
+      const std::string name = NameOf(hType) + "." + KToNarrow(member.name);
+      EXPECT_TRUE(names.insert(member.name).second) << name << " hides a member of a base type";
+      const KTypeArgument hMemberType(member.typeOf);
+      ASSERT_GE(hMemberType.result, 0) << name << ": " << KTestLastError();
+      std::printf("  %-40s %s\n", name.c_str(), NameOf(hMemberType).c_str());
+      if (!pData) continue;
+      KRef<KValue> value;
+      if (KTypeGetPropertyValue(&member, pData, value.Out()) < 0) {
+        EXPECT_NE(KTestLastError(), "none") << name << " fails without a word";
+        continue;
+      }
+      const bool isSwallowed = name == "KNullStream.Position";
+      if (member.set && !isSwallowed) CheckWrites(name, member, hMemberType, pData);
+    }
+}
+
+}  // namespace
+
+TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
+  K_OK(KCoreInit());
+  for (const KTypeOfProc typeOf : KLinkedTypes()) {
+    const KTypeArgument hType(typeOf);
+    ASSERT_GE(hType.result, 0) << KTestLastError();
+    const KTypeDeclaration& d = hType.type->declaration;
+    std::printf("%s\n", NameOf(hType).c_str());
+    if (d.kind & ktkStruct && d.value) {
+      std::vector<std::max_align_t> value(d.value->size / sizeof(std::max_align_t) + 1);
+      CheckMembers(hType, &KTypeDeclaration::fields, value.data());
+      EXPECT_GE(KTypeDisposeValue(hType, value.data(), d.value->size), 0) << KTestLastError();
+    } else if (d.kind & ktkObject) {
+      KRef<KObject> object;
+      if (d.create)
+        EXPECT_GE(KTypeCreateInstance(hType, object.Out()), 0) << NameOf(hType) << KTestLastError();
+      CheckMembers(hType, &KTypeDeclaration::properties, object);
+    }
+  }
+}
