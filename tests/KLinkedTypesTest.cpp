@@ -94,6 +94,13 @@ void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*tabl
     }
 }
 
+// Whether an instance is complete only after one of the type's constructors, which take more than its handle.
+bool NeedsArguments(const KTypeDeclaration& d) {
+  for (const KMethod& constructor : d.constructors)
+    if (constructor.parameters.size() <= 2) return false;
+  return !d.constructors.empty();
+}
+
 }  // namespace
 
 TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
@@ -103,13 +110,14 @@ TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
     ASSERT_GE(hType.result, 0) << KTestLastError();
     const KTypeDeclaration& d = hType.type->declaration;
     std::printf("%s\n", NameOf(hType).c_str());
+    std::fflush(stdout);  // a crash is this type's
     if (d.kind & ktkStruct && d.value) {
       std::vector<std::max_align_t> value(d.value->size / sizeof(std::max_align_t) + 1);
       CheckMembers(hType, &KTypeDeclaration::fields, value.data());
       EXPECT_GE(KTypeDisposeValue(hType, value.data(), d.value->size), 0) << KTestLastError();
     } else if (d.kind & ktkObject) {
       KRef<KObject> object;
-      if (d.create)
+      if (d.create && !NeedsArguments(d))
         EXPECT_GE(KTypeCreateInstance(hType, object.Out()), 0) << NameOf(hType) << KTestLastError();
       CheckMembers(hType, &KTypeDeclaration::properties, object);
     }

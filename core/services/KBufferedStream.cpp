@@ -2,7 +2,8 @@
 
 #include "core/object/KType.h"
 
-K_OBJECT_TYPE(KBufferedStream, KStream)
+static constexpr KMethod constructors[] = {KMethodOf<KBufferedStreamCreate>(u"KBufferedStreamCreate")};
+K_OBJECT_TYPE(KBufferedStream, KStream, .constructors = constructors)
 
 KResult KBufferedStreamCreate(HKStream hInnerStream, KSizeType bufferSize, HKBufferedStream* phStream) {
   K_NOT_NULL(hInnerStream);

@@ -4,7 +4,8 @@
 
 #include "core/object/KType.h"
 
-K_OBJECT_TYPE(CrcCalculatingStream, KStream)
+static constexpr KMethod constructors[] = {KMethodOf<KCrcCalculatingStreamCreate>(u"KCrcCalculatingStreamCreate")};
+K_OBJECT_TYPE(CrcCalculatingStream, KStream, .constructors = constructors)
 
 KResult KCrcCalculatingStreamCreate(HKStream hInnerStream, HKCrcCalculatingStream* phStream,
                                     KInt32 hashKind) {

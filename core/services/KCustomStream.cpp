@@ -9,7 +9,8 @@ static KResult Call(HKStream hStream, HKCallback hCallback, Arguments... argumen
   return reinterpret_cast<Proc>(hCallback->proc)(hStream, arguments..., hCallback->param);
 }
 
-K_OBJECT_TYPE(KCustomStream, KStream)
+static constexpr KMethod constructors[] = {KMethodOf<KCustomStreamCreate>(u"KCustomStreamCreate")};
+K_OBJECT_TYPE(KCustomStream, KStream, .constructors = constructors)
 
 KResult KCustomStreamCreate(KBoolean canRead, KBoolean canWrite, KBoolean canSeek,
                             const KCustomStreamCallbacks& callbacks, HKCustomStream* phStream) {

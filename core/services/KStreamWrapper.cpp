@@ -4,7 +4,8 @@
 
 #include "core/object/KType.h"
 
-K_OBJECT_TYPE(KStreamWrapper, KStream)
+static constexpr KMethod constructors[] = {KMethodOf<KStreamWrapperCreate>(u"KStreamWrapperCreate")};
+K_OBJECT_TYPE(KStreamWrapper, KStream, .constructors = constructors)
 
 KResult KStreamWrapperCreate(HKStream hInnerStream, KInt64 bufferSize, HKStreamWrapper* phStream) {
   K_NOT_NULL(hInnerStream);
