@@ -1,9 +1,13 @@
 #include "media/image/KImage.h"
 
 #include "core/object/KType.h"
+#include "media/image/KPixelPalette.h"
+#include "media/image/KPixelRange.h"
 
 static constexpr KMember properties[] = {
     KPropertyOf<KImageGetInfo>(u"Info"),
+    KPropertyOf<KImageGetMinValue, KImageSetMinValue>(u"MinValue"),
+    KPropertyOf<KImageGetMaxValue, KImageSetMaxValue>(u"MaxValue"),
     KPropertyOf<KImageGetPalette>(u"Palette"),
     KPropertyOf<KImageGetPaletteLength>(u"PaletteLength"),
     KPropertyOf<KImageGetPixelFormat>(u"PixelFormat"),
@@ -66,8 +70,8 @@ KResult MakePlanes(HKImage hImage) {
 }  // namespace
 
 KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
-                       KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount, KBoolean,
-                       KUInt32, HKImage* phImage) {
+                       KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount,
+                       KBoolean createPalette, KUInt32, HKImage* phImage) {
   K_VALID(KPixelFormatIsValid(pixelFormat), pixelFormat);
   K_NOT_ZERO(width);
   K_NOT_ZERO(height);
@@ -95,6 +99,9 @@ KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, 
   image->stride = stride;
   image->planeCount = expectedPlaneCount;
   K_TRY(arhPlanes ? TakePlanes(arhPlanes, (height - 1) * stride + minRowSize, image) : MakePlanes(image));
+  if (createPalette)
+    K_TRY(KPixelFormatConvertPalette({}, {.pixelFormat = pixelFormat}, &image->paletteLength,
+                                     image->palette.Out()));
   K_TRY(KCreate(image->info.Out()));
   image->info->width = width;
   image->info->height = height;
@@ -158,6 +165,8 @@ KResult KImageCreateLike(HKImage hImage, KUInt32 width, KUInt32 height, HKImage*
 
 KResult KImageCopyProperties(HKImage hSrcImage, HKImage hDstImage) {
   K_TRY(KImageSetPalette(hDstImage, hSrcImage->palette, hSrcImage->paletteLength));
+  hDstImage->minValue = hSrcImage->minValue;
+  hDstImage->maxValue = hSrcImage->maxValue;
   hDstImage->horzResolution = hSrcImage->horzResolution;
   hDstImage->vertResolution = hSrcImage->vertResolution;
   hDstImage->resolutionIsAspectRatio = hSrcImage->resolutionIsAspectRatio;
@@ -175,6 +184,36 @@ KResult KImageGetResolutionIsAspectRatio(HKImage hImage, KBoolean* pValue) {
   K_GET(hImage, resolutionIsAspectRatio, pValue);
 }
 KResult KImageGetPlaneCount(HKImage hImage, KInt32* pValue) { K_GET(hImage, planeCount, pValue); }
+
+KResult KImageGetMinValue(HKImage hImage, HKArray* phValue) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(phValue);
+  if (hImage->minValue) return KCopyOut(hImage->minValue, phValue);
+  return KPixelFormatConvertMinValue(phValue, false, false, nullptr, false, false, hImage->pixelFormat);
+}
+
+KResult KImageGetMaxValue(HKImage hImage, HKArray* phValue) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(phValue);
+  if (hImage->maxValue) return KCopyOut(hImage->maxValue, phValue);
+  return KPixelFormatConvertMaxValue(phValue, false, false, nullptr, false, false, hImage->pixelFormat);
+}
+
+KResult KImageSetMinValue(HKImage hImage, HKArray hValue) {
+  K_NOT_NULL(hImage);
+  KRef<KArray> value;
+  K_TRY(KPixelFormatConvertMinValue(value.Out(), false, false, hValue, false, false, hImage->pixelFormat));
+  hImage->minValue = value;
+  return KObjectOnPropertyChangedW(hImage, u"MinValue");
+}
+
+KResult KImageSetMaxValue(HKImage hImage, HKArray hValue) {
+  K_NOT_NULL(hImage);
+  KRef<KArray> value;
+  K_TRY(KPixelFormatConvertMaxValue(value.Out(), false, false, hValue, false, false, hImage->pixelFormat));
+  hImage->maxValue = value;
+  return KObjectOnPropertyChangedW(hImage, u"MaxValue");
+}
 
 KResult KImageGetPaletteLength(HKImage hImage, KInt32* pValue) { K_GET(hImage, paletteLength, pValue); }
 KResult KImageGetPalette(HKImage hImage, HKBuffer* phValue) { K_GET(hImage, palette, phValue); }

@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include "core/object/KArray.h"
 #include "core/object/KBuffer.h"
 #include "media/image/KImageInfo.h"
 #include "media/image/KPixelFormat.h"
@@ -15,11 +16,15 @@ struct KImage final : KObject {
   KSizeType stride = 0;  // of every plane
   KInt32 planeCount = 0;
   KRef<KBuffer> planes[K_MAX_CHANNEL_COUNT];
-  KRef<KBuffer> palette;  // of an indexed format: its colours, as pixels of the unindexed one
+  KRef<KArray> minValue, maxValue;  // of each channel; NULL: those of the pixel format
+  KRef<KBuffer> palette;            // of an indexed format: its colours, as pixels of the unindexed one
   KInt32 paletteLength = 0;
   KSingle horzResolution = 0, vertResolution = 0;  // pixels per inch; 0: not known
   KBoolean resolutionIsAspectRatio;                // they say only how wide a pixel is for its height
   KRef<KImageInfo> info;                           // never NULL
+
+  KResult Clone(HKObject* phClone) override;
+  KResult Save(KStream* hStream, KUInt32 saveFlags) override;  // as a file of the format that it came in
 
   KUInt8* Row(KUInt32 y, KInt32 plane = 0) const {
     return static_cast<KUInt8*>(planes[plane]->ptr) + y * stride;
@@ -58,6 +63,12 @@ KResult KImageGetVertResolution(HKImage hImage, KSingle* pValue);
 KResult KImageSetVertResolution(HKImage hImage, KSingle value);
 KResult KImageGetResolutionIsAspectRatio(HKImage hImage, KBoolean* pValue);
 KResult KImageSetResolutionIsAspectRatio(HKImage hImage, KBoolean value);
+
+// Where the values of the channels begin and end: an element for each, of the channel's type.
+KResult KImageGetMinValue(HKImage hImage, HKArray* phValue);
+KResult KImageSetMinValue(HKImage hImage, HKArray hValue);
+KResult KImageGetMaxValue(HKImage hImage, HKArray* phValue);
+KResult KImageSetMaxValue(HKImage hImage, HKArray hValue);
 
 // The image keeps a copy. Without a buffer or memory the colours are black.
 KResult KImageGetPaletteLength(HKImage hImage, KInt32* pValue);

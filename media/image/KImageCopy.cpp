@@ -59,3 +59,159 @@ KResult KImageCreateFromImageRect(HKImage hSrcImage, KUInt32 left, KUInt32 top, 
   *phImage = image.Detach();
   return 0;
 }
+
+// ---- Into other pixel formats ----
+
+namespace {
+
+// The rows of a rectangle, as a conversion takes or gives them. A row that begins inside a byte is moved to a
+// place of its own: there it begins with one.
+class RectRows {
+ public:
+  KResult Init(HKImage hOwner, KUInt32 left, KUInt32 top, KUInt32 width, KUInt32 height, bool isBottomUp,
+               bool isReverse, bool isAlphaFirst) {
+    hImage = hOwner;
+    const KSizeType bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(hImage->pixelFormat);
+    const KSSizeType stride = isBottomUp ? -KSSizeType(hImage->stride) : KSSizeType(hImage->stride);
+    const KUInt32 firstRow = isBottomUp ? hImage->height - 1 - top : top;
+    firstBit = left * bitsPerPixel;
+    bitCount = width * bitsPerPixel;
+    for (KInt32 i = 0; i < hImage->planeCount; i++) planes[i] = hImage->Row(firstRow, i) + firstBit / 8;
+    rows = {.pixelFormat = hImage->pixelFormat,
+            .hMinValue = hImage->minValue,
+            .hMaxValue = hImage->maxValue,
+            .pPalette = KBufferBytes(hImage->palette).data(),
+            .paletteSize = KBufferBytes(hImage->palette).size(),
+            .paletteLength = hImage->paletteLength,
+            .arpPlanes = planes,
+            .planeCount = hImage->planeCount,
+            .stride = height > 1 ? stride : 0,
+            .reverse = isReverse,
+            .alphaFirst = isAlphaFirst};
+    firstBit %= 8;
+    if (firstBit == 0) return 0;
+    K_TRY(KBufferCreate((bitCount + 7) / 8, moved.Out()));
+    pRow = static_cast<KUInt8*>(planes[0]);  // pixels that narrow have one plane
+    rowStep = stride;
+    planes[0] = moved->ptr;
+    rows.stride = 0;
+    return 0;
+  }
+
+  void TakeRow() {  // of a source, before it is converted
+    if (moved) KCopyBits(static_cast<KUInt8*>(moved->ptr), 0, pRow, firstBit, bitCount);
+    pRow += rowStep;
+  }
+  void GiveRow() {  // of a destination, when it has been converted
+    if (moved) KCopyBits(pRow, firstBit, static_cast<KUInt8*>(moved->ptr), 0, bitCount);
+    pRow += rowStep;
+  }
+
+  KPixelRows rows;
+
+ private:
+  HKImage hImage = nullptr;
+  void* planes[K_MAX_CHANNEL_COUNT];
+  KRef<KBuffer> moved;
+  KUInt8* pRow = nullptr;
+  KSSizeType rowStep = 0;
+  KSizeType firstBit = 0, bitCount = 0;
+};
+
+KResult ConvertRect(HKImage hSrcImage, KUInt32 left, KUInt32 top, KUInt32 width, KUInt32 height,
+                    HKImage hDstImage, KUInt32 dstLeft, KUInt32 dstTop, KUInt32 flags) {
+  if (width == 0 || height == 0) return 0;
+  RectRows src, dst;
+  K_TRY(src.Init(hSrcImage, left, top, width, height, flags & kifSrcBottomUp, flags & kifSrcReverse,
+                 flags & kifSrcAlphaFirst));
+  K_TRY(dst.Init(hDstImage, dstLeft, dstTop, width, height, flags & kifBottomUp, flags & kifDstReverse,
+                 flags & kifDstAlphaFirst));
+  KRef<KPixelFormatConversion> conversion;
+  K_TRY(KPixelFormatConversionCreate(dst.rows, src.rows, width, conversion.Out()));
+  for (KUInt32 y = 0; y < height; y++) {
+    src.TakeRow();
+    K_TRY(conversion->ConvertRow());
+    dst.GiveRow();
+  }
+  return 0;
+}
+
+}  // namespace
+
+KResult KImageCreateFromImage(KPixelFormat pixelFormat, KSizeType stride, HKImage hSrcImage, KUInt32 flags,
+                              HKImage* phImage) {
+  K_NOT_NULL(hSrcImage);
+  return KImageCreateFromImageEx(pixelFormat, stride, hSrcImage, 0, 0, hSrcImage->width, hSrcImage->height,
+                                 flags, phImage);
+}
+
+KResult KImageCreateFromImageEx(KPixelFormat pixelFormat, KSizeType stride, HKImage hSrcImage, KUInt32 left,
+                                KUInt32 top, KUInt32 width, KUInt32 height, KUInt32 flags, HKImage* phImage) {
+  K_NOT_NULL(hSrcImage);
+  K_TRY(CheckRect(left, top, width, height, hSrcImage, u"left plus width is greater than srcImage width",
+                  u"top plus height is greater than srcImage height"));
+  K_NOT_NULL(phImage);
+  KRef<KImage> image;
+  K_TRY(KImageCreateEx(pixelFormat, width, height, stride, hSrcImage->info->transform, nullptr, 0, false,
+                       flags, image.Out()));
+  K_TRY(KImageConvertPalette(hSrcImage, pixelFormat, nullptr, nullptr, flags, &image->paletteLength,
+                             image->palette.Out()));
+  K_TRY(ConvertRect(hSrcImage, left, top, width, height, image, 0, 0, flags));
+  image->horzResolution = hSrcImage->horzResolution;
+  image->vertResolution = hSrcImage->vertResolution;
+  image->resolutionIsAspectRatio = hSrcImage->resolutionIsAspectRatio;
+  *phImage = image.Detach();
+  return 0;
+}
+
+KResult KImageCopy(HKImage hSrcImage, HKImage hDstImage, KUInt32 dstLeft, KUInt32 dstTop) {
+  K_NOT_NULL(hSrcImage);
+  return KImageCopyRect(hSrcImage, 0, 0, hSrcImage->width, hSrcImage->height, hDstImage, dstLeft, dstTop);
+}
+
+KResult KImageCopyRect(HKImage hSrcImage, KUInt32 left, KUInt32 top, KUInt32 width, KUInt32 height,
+                       HKImage hDstImage, KUInt32 dstLeft, KUInt32 dstTop) {
+  K_NOT_NULL(hSrcImage);
+  K_NOT_NULL(hDstImage);
+  K_TRY(CheckRect(left, top, width, height, hSrcImage, u"left plus width is greater than hSrcImage width",
+                  u"top plus height is greater than hSrcImage height"));
+  K_TRY(CheckRect(dstLeft, dstTop, width, height, hDstImage,
+                  u"dstLeft plus width is greater than hDstImage width",
+                  u"dstTop plus height is greater than hDstImage height"));
+  return ConvertRect(hSrcImage, left, top, width, height, hDstImage, dstLeft, dstTop, 0);
+}
+
+KResult KImageCreatePixelFormatConversion(HKImage hImage, const KPixelRows& dst, KUInt32 flags,
+                                          HKPixelFormatConversion* phConversion) {
+  K_NOT_NULL(hImage);
+  K_NOT_NULL(phConversion);
+  RectRows src;
+  K_TRY(src.Init(hImage, 0, 0, hImage->width, hImage->height, flags & kifBottomUp, flags & kifSrcReverse,
+                 flags & kifSrcAlphaFirst));
+  return KPixelFormatConversionCreate(dst, src.rows, hImage->width, phConversion);
+}
+
+KResult KImageConvertPalette(HKImage hImage, KPixelFormat dstPixelFormat, HKArray hDstMinValue,
+                             HKArray hDstMaxValue, KUInt32 flags, KInt32* pDstPaletteLength,
+                             HKBuffer* phDstPalette) {
+  K_NOT_NULL(hImage);
+  RectRows src;
+  K_TRY(src.Init(hImage, 0, 0, 1, 1, false, false, false));
+  return KPixelFormatConvertPalette(src.rows,
+                                    {.pixelFormat = dstPixelFormat,
+                                     .hMinValue = hDstMinValue,
+                                     .hMaxValue = hDstMaxValue,
+                                     .reverse = (flags & kifDstReverse) != 0,
+                                     .alphaFirst = (flags & kifDstAlphaFirst) != 0},
+                                    pDstPaletteLength, phDstPalette);
+}
+
+KResult KImage::Clone(HKObject* phClone) {
+  KRef<KImage> clone;
+  K_TRY(KImageCrop(this, 0, 0, width, height, clone.Out()));
+  HKObject hInfo;
+  K_TRY(KObjectClone(info, &hInfo));
+  *clone->info.Out() = static_cast<HKImageInfo>(hInfo);
+  *phClone = clone.Detach();
+  return 0;
+}

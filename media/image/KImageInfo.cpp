@@ -1,15 +1,52 @@
 #include "media/image/KImageInfo.h"
 
 #include "core/object/KType.h"
+#include "media/image/KImage.h"
 
 static constexpr KMember properties[] = {
+    KPropertyOf<KImageInfoGetFormat>(u"Format"),
     KPropertyOf<KImageInfoGetWidth>(u"Width"),
     KPropertyOf<KImageInfoGetHeight>(u"Height"),
     KPropertyOf<KImageInfoGetTransform, KImageInfoSetTransform>(u"Transform"),
 };
 
+K_ENUM_TYPE(KImageCompressionAlgorithm)
 K_OBJECT_TYPE(KImageInfo, KObject, .properties = properties)
 
+KResult KImageInfo::CopyFrom(HKImageInfo hSrcInfo) {
+  transform = hSrcInfo->transform;
+  return 0;
+}
+
+KResult KImageInfo::FillFromImage(HKImage hImage, KUInt32) {
+  width = hImage->width;
+  height = hImage->height;
+  transform = hImage->info->transform;
+  return 0;
+}
+
+KResult KImageInfo::Clone(HKObject* phClone) {
+  HKObject hObject;
+  K_TRY(KTypeCreateInstance(type, &hObject));
+  KRef<KImageInfo> clone;
+  *clone.Out() = static_cast<HKImageInfo>(hObject);
+  K_TRY(clone->CopyFrom(this));
+  clone->format = format;
+  clone->width = width;
+  clone->height = height;
+  *phClone = clone.Detach();
+  return 0;
+}
+
+KResult KImageInfoCreateForFormat(HKImageFormat hImageFormat, HKImageInfo* phInfo) {
+  K_NOT_NULL(hImageFormat);
+  K_NOT_NULL(phInfo);
+  K_TRY(KCreateAs(hImageFormat->declaration.infoTypeOf, phInfo));
+  (*phInfo)->format = hImageFormat;
+  return 0;
+}
+
+KResult KImageInfoGetFormat(HKImageInfo hInfo, HKImageFormat* phValue) { K_GET(hInfo, format, phValue); }
 KResult KImageInfoGetWidth(HKImageInfo hInfo, KUInt32* pValue) { K_GET(hInfo, width, pValue); }
 KResult KImageInfoGetHeight(HKImageInfo hInfo, KUInt32* pValue) { K_GET(hInfo, height, pValue); }
 KResult KImageInfoGetTransform(HKImageInfo hInfo, KImageRotateFlipType* pValue) {

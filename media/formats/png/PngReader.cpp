@@ -1,0 +1,107 @@
+#include "media/formats/png/PngReader.h"
+
+#include "core/object/KType.h"
+#include "media/formats/KResolution.h"
+#include "media/formats/png/PngInfo.h"
+#include "media/formats/png/PngStream.h"
+
+K_OBJECT_TYPE(PngReader, KImageReader)
+
+namespace {
+
+struct Palette {
+  png_colorp entries = nullptr;
+  int length = 0;
+
+  bool IsGrayRamp() const {
+    for (int i = 0; i < length; i++)
+      if (entries[i].red != i || entries[i].green != i || entries[i].blue != i) return false;
+    return length == 256;
+  }
+};
+
+struct Resolution {
+  KSingle horz = 0, vert = 0;
+  bool isAspectRatio = false;
+};
+
+KResult ReadHeader(PngStream& file, HPngInfo hInfo, Palette* pPalette) {
+  K_TRY(file.Run([&] {
+    png_set_user_limits(file.png, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
+    png_read_info(file.png, file.info);
+    png_get_PLTE(file.png, file.info, &pPalette->entries, &pPalette->length);
+  }));
+  hInfo->width = png_get_image_width(file.png, file.info);
+  hInfo->height = png_get_image_height(file.png, file.info);
+  hInfo->bitDepth = png_get_bit_depth(file.png, file.info);
+  hInfo->colorType = PngColorType(png_get_color_type(file.png, file.info));
+  hInfo->interlaceMethod = PngInterlaceMethod(png_get_interlace_type(file.png, file.info));
+  if (KHas(hInfo->colorType, PngColorType::Palette) && pPalette->IsGrayRamp())
+    hInfo->colorType = PngColorType::Gray;
+  int unit;
+  if (png_get_pHYs(file.png, file.info, &hInfo->resolutionX, &hInfo->resolutionY, &unit))
+    hInfo->resolutionUnitType = PngResolutionUnitType(unit);
+  return 0;
+}
+
+Resolution ResolutionOf(const PngInfo& info) {
+  switch (info.resolutionUnitType) {
+    case PngResolutionUnitType::Meter:
+      return {KPixelsPerInch(info.resolutionX), KPixelsPerInch(info.resolutionY), false};
+    case PngResolutionUnitType::Unknown:
+      return {KSingle(info.resolutionX), KSingle(info.resolutionY), info.resolutionX != 0};
+  }
+  return {};
+}
+
+// Compressed data grow by this factor at most. A header that promises more pixels than the rest of the stream
+// can hold gets no memory.
+constexpr KInt64 maxCompression = 1032;
+
+KResult CheckLength(HKStream hStream, KSizeType rowSize, KUInt32 height) {
+  if (!hStream->canSeek) return 0;
+  KInt64 position, length;
+  K_TRY(KStreamGetPosition(hStream, &position));
+  K_TRY(KStreamGetLength(hStream, &length));
+  return KInt64(rowSize) > (length - position) * maxCompression / height ? KErrorReportW(keFormat)
+                                                                         : KResult(0);
+}
+
+KResult ReadPixels(PngStream& file, HKImage hImage) {
+  return file.Run([&] {
+    if (png_get_bit_depth(file.png, file.info) == 16) png_set_swap(file.png);
+    for (int pass = png_set_interlace_handling(file.png); pass > 0; pass--)
+      for (KUInt32 y = 0; y < hImage->height; y++) png_read_row(file.png, hImage->Row(y), nullptr);
+  });
+}
+
+}  // namespace
+
+KResult PngReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage, KBoolean* pRead) {
+  K_NOT_NULL(hInfo);
+  const auto hPngInfo = static_cast<HPngInfo>(hInfo);
+  PngStream file(stream);
+  K_TRY(file.OpenForReading());
+  Palette palette;
+  K_TRY(ReadHeader(file, hPngInfo, &palette));
+  KPixelFormat pixelFormat;
+  K_TRY(hPngInfo->GetPixelFormat(&pixelFormat));
+  const Resolution resolution = ResolutionOf(*hPngInfo);
+  *pRead = true;
+  if (!phImage) return 0;
+
+  const KSizeType rowSize = png_get_rowbytes(file.png, file.info);
+  K_TRY(CheckLength(stream, rowSize, hPngInfo->height));
+  KRef<KImage> image;
+  K_TRY(KImageCreate(pixelFormat, hPngInfo->width, hPngInfo->height, 0, flags, image.Out()));
+  if (image->stride < rowSize) return KErrorReportW(keFormat);
+  if (KSampleFormatIsIndexed(pixelFormat))
+    K_TRY(KImageSetPaletteFromMemory(image, palette.entries, palette.length * sizeof(png_color),
+                                     palette.length));
+  image->horzResolution = resolution.horz;
+  image->vertResolution = resolution.vert;
+  image->resolutionIsAspectRatio = resolution.isAspectRatio;
+  K_TRY(ReadPixels(file, image));
+  *phImage = image.Detach();
+  return 0;
+}

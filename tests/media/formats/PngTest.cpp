@@ -1,0 +1,147 @@
+#include "media/formats/png/PngInfo.h"
+
+#include "core/services/KMemoryStream.h"
+#include "tests/media/formats/FormatTest.h"
+
+namespace {
+
+KRef<KImageFormat> Png() {
+  KRef<KImageFormat> format;
+  EXPECT_EQ(KImageFormatGetPng(format.Out()), 0);
+  return format;
+}
+
+KRef<KImage> ImageWithPalette(KInt32 length, KInt32 odd) {  // a grey ramp, but for one entry
+  KRef<KImage> image = KTestImage(kpfRgb8UIndexed8, 20, 20);
+  KUInt8 palette[256 * 3];
+  for (KInt32 i = 0; i < length * 3; i++) palette[i] = KUInt8(i / 3);
+  if (odd >= 0) palette[odd * 3 + 2]++;
+  EXPECT_EQ(KImageSetPaletteFromMemory(image, palette, length * 3, length), 0);
+  return image;
+}
+
+}  // namespace
+
+TEST(PngTest, ReadsFilesOfOtherPrograms) {
+  const KSample samples[] = {
+      {"gray1.png", kpfGrayscale1U, 2},        {"gray2.png", kpfGrayscale2U, 4},
+      {"gray4.png", kpfGrayscale4U, 16},       {"gray8.png", kpfGrayscale8U, 256},
+      {"gray16.png", kpfGrayscale16U, 256},    {"palette1.png", kpfRgb8UIndexed1, 2},
+      {"palette2.png", kpfRgb8UIndexed2, 4},   {"palette4.png", kpfRgb8UIndexed4, 16},
+      {"palette8.png", kpfRgb8UIndexed8, 256}, {"rgb8.png", kpfRgb8U, 256},
+      {"rgb16.png", kpfRgb16U, 256},           {"rgba8.png", kpfRgbA8U, 256},
+      {"rgba16.png", kpfRgbA16U, 256},
+  };
+  for (const KSample& sample : samples) KTestSample(sample);
+}
+
+TEST(PngTest, ReadsWhatItWrote) {
+  constexpr KPixelFormat separatedRgb8U{0x10303003}, grayA8U{0x00302101}, gray32F{kpfGrayscale32F};
+  const std::pair<KPixelFormat, KPixelFormat> cases[] = {
+      {kpfGrayscale1U, kpfGrayscale1U},
+      {kpfGrayscale2U, kpfGrayscale2U},
+      {kpfGrayscale8U, kpfGrayscale8U},
+      {kpfGrayscale16U, kpfGrayscale16U},
+      {kpfRgb8U, kpfRgb8U},
+      {kpfRgb16U, kpfRgb16U},
+      {kpfRgbA8U, kpfRgbA8U},
+      {kpfRgbA16U, kpfRgbA16U},
+      {kpfRgb8UIndexed1, kpfRgb8UIndexed1},
+      {kpfRgb8UIndexed8, kpfGrayscale8U},
+      {grayA8U, grayA8U},
+      {separatedRgb8U, kpfRgb8U},
+      {gray32F, kpfGrayscale16U},
+  };
+  for (const auto& [pixelFormat, expectedFormat] : cases)
+    for (const bool isInterlaced : {false, true}) {
+      const KRef<KImage> image = KTestImage(pixelFormat, 21, 9);
+      if (pixelFormat == gray32F)
+        for (KUInt8& byte : KBufferBytes(image->planes[0])) byte = 0;
+      KRef<KImageInfo> info;
+      K_OK(KImageFormatCreateInfo(Png(), image, 0, info.Out()));
+      if (isInterlaced)
+        static_cast<HPngInfo>(static_cast<HKImageInfo>(info))->interlaceMethod = PngInterlaceMethod::Adam7;
+      const KRef<KImage> read = KTestSavedAndRead(image, Png(), info);
+      ASSERT_NE(read, nullptr);
+      EXPECT_EQ(read->pixelFormat, expectedFormat) << std::hex << pixelFormat;
+      KRef<KImage> expected;
+      K_OK(KImageCreateFromImage(expectedFormat, 0, image, 0, expected.Out()));
+      EXPECT_EQ(KTestPixels(read), KTestPixels(expected)) << std::hex << pixelFormat;
+    }
+}
+
+TEST(PngTest, ReadsAFullGrayRampAsGray) {
+  EXPECT_EQ(KTestSavedAndRead(ImageWithPalette(256, -1), Png())->pixelFormat, kpfGrayscale8U);
+  EXPECT_EQ(KTestSavedAndRead(ImageWithPalette(256, 7), Png())->pixelFormat, kpfRgb8UIndexed8);
+  const KRef<KImage> shorter = KTestSavedAndRead(ImageWithPalette(255, -1), Png());
+  EXPECT_EQ(shorter->pixelFormat, kpfRgb8UIndexed8);
+  EXPECT_EQ(shorter->paletteLength, 255);
+}
+
+TEST(PngTest, KeepsResolutions) {
+  struct Case {
+    KSingle horz, vert;
+    bool isAspectRatio;
+    KUInt32 x, y;
+    PngResolutionUnitType unit;
+  };
+  const Case cases[] = {
+      {500, 1000, false, 19685, 39370, PngResolutionUnitType::Meter},
+      {1, 2, true, 1, 2, PngResolutionUnitType::Unknown},
+      {0, 0, false, 0, 0, PngResolutionUnitType::Unknown},
+  };
+  for (const Case& c : cases) {
+    const KRef<KImage> image = KTestImage(kpfGrayscale8U, 2, 2);
+    image->horzResolution = c.horz;
+    image->vertResolution = c.vert;
+    image->resolutionIsAspectRatio = c.isAspectRatio;
+    const KRef<KImage> read = KTestSavedAndRead(image, Png());
+    const auto hInfo = static_cast<HPngInfo>(static_cast<HKImageInfo>(read->info));
+    EXPECT_EQ(hInfo->resolutionX, c.x);
+    EXPECT_EQ(hInfo->resolutionY, c.y);
+    EXPECT_EQ(hInfo->resolutionUnitType, c.unit);
+    EXPECT_EQ(read->horzResolution, c.horz);
+    EXPECT_EQ(read->vertResolution, c.vert);
+    EXPECT_EQ(read->resolutionIsAspectRatio, c.isAspectRatio);
+  }
+}
+
+TEST(PngTest, TellsWhyAStreamFailed) {
+  KRef<KBuffer> file;
+  K_OK(KImageSaveToMemory(KTestImage(kpfGrayscale8U, 30, 30), Png(), nullptr, 0, file.Out()));
+  KRef<KImage> image;
+  EXPECT_EQ(KImageCreateFromMemory(file->ptr, file->size / 2, nullptr, 0, nullptr, image.Out()), keExternal);
+  EXPECT_EQ(image, nullptr);
+  KRef<KError> error;
+  K_OK(KErrorGetLast(0, error.Out()));
+  EXPECT_EQ(KTestText(error->message), "KStream read failed");
+  ASSERT_EQ(error->innerErrors.size(), 1u);
+  EXPECT_EQ(error->innerErrors[0]->code, keEndOfStream);
+
+  KUInt8 tooSmall[60];
+  KRef<KMemoryStream> stream;
+  KRef<KImageWriter> writer;
+  K_OK(KMemoryStreamCreateFromMemory(tooSmall, sizeof tooSmall, KFileAccess::Write, false, stream.Out()));
+  K_OK(KImageWriterCreate(Png(), stream, 0, writer.Out()));
+  K_FAILS("-90 KStream write failed",
+          KImageWriterWrite(writer, KTestImage(kpfGrayscale8U, 30, 30), nullptr, 0));
+
+  static_cast<KUInt8*>(file->ptr)[20]++;  // in the header, which has a checksum
+  K_FAILS("-90 IHDR: CRC error",
+          KImageCreateFromMemory(file->ptr, file->size, nullptr, 0, nullptr, image.Out()));
+}
+
+TEST(PngTest, ChecksTheCompressionLevel) {
+  KRef<PngInfo> info;
+  K_OK(KCreate(info.Out()));
+  K_FAILS("-12 Compression level must be in range 0..9 (value)", PngInfoSetCompressionLevel(info, 10));
+  K_FAILS("-12 Compression level must be in range 0..9 (value)", PngInfoSetCompressionLevel(info, -1));
+  K_OK(PngInfoSetCompressionLevel(info, 9));
+}
+
+TEST(PngTest, RefusesPixelsWithoutMeaning) {
+  constexpr KPixelFormat twoChannels8U{0x00302000};
+  KRef<KBuffer> file;
+  K_FAILS("-6 Not supported pixel format.",
+          KImageSaveToMemory(KTestImage(twoChannels8U, 2, 2), Png(), nullptr, 0, file.Out()));
+}
