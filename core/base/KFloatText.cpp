@@ -21,32 +21,66 @@ constexpr Shape shapeOf<KSingle>{7, -45, 38};
 
 constexpr std::u16string_view nanName = u"NaN", infinityName = u"Infinity";
 constexpr const KWChar* outOfRange = u"Value is either to small or to large";
+constexpr const KWChar* noDigits = u"No integer or fraction digits found in string";
 
-struct Digits {  // d.ddd times ten to the exponent
-  KUInt8 digits[17] = {};
-  KInt32 exponent = 0;
+// Rounds after the digit `last`. Digits count from `zero`, which is 0 or its character.
+void Round(KUInt8* arDigits, KInt32 digitCount, KInt32* pExponent, KInt64 last, KUInt8 zero) {
+  if (last >= digitCount - 1) return;
+  KUInt8* const end = arDigits + digitCount;
+  KUInt8* const dropped = arDigits + std::max<KInt64>(last + 1, 0);
+  const KUInt8 five = zero + 5, nine = zero + 9;
+  const bool isOdd = last >= 0 && (arDigits[last] - zero) % 2;
+  const bool isAboveHalf =
+      *dropped > five ||
+      (*dropped == five && std::any_of(dropped + 1, end, [=](KUInt8 d) { return d != zero; }));
+  const bool isUp = last >= -1 && (isAboveHalf || (*dropped == five && isOdd));
+  std::fill(dropped, end, zero);
+  if (!isUp) return;
+  KUInt8* digit = dropped;
+  while (digit > arDigits && digit[-1] == nine) *--digit = zero;
+  if (digit > arDigits) {
+    digit[-1]++;
+  } else {  // a new first digit
+    std::copy_backward(arDigits, end - 1, end);
+    arDigits[0] = zero + 1;
+    ++*pExponent;
+  }
+}
 
-  KUInt8 At(KInt32 index) const { return index >= 0 && index < KInt32(sizeof(digits)) ? digits[index] : 0; }
+struct Digits {  // characters: d.ddd times ten to the exponent
+  KUInt8 text[32];
+  KInt32 count, exponent;
+
+  KUInt8* Begin() { return text + 1; }
+  void RoundAfter(KInt64 last) {
+    Round(Begin(), count, &exponent, last, '0');
+    while (count && Begin()[count - 1] == '0') count--;
+    if (!count) exponent = 0;
+  }
+  // The digits from `begin` to before `end`; there are zeros on both sides of them.
+  KWChar* Write(KInt32 begin, KInt32 end, KWChar* p) {
+    for (KInt32 i = begin; i < end; i++) *p++ = i >= 0 && i < count ? Begin()[i] : u'0';
+    return p;
+  }
 };
 
 // The shortest digits that name the value; where they are too many, the nearest that are allowed.
 template <class T>
-Digits DigitsOf(T value) {
-  char text[32];
-  const char* end = std::to_chars(text, std::end(text), std::abs(value), std::chars_format::scientific).ptr;
-  Digits result;
-  KInt32 count = 0;
-  const char* p = text;
-  for (; *p != 'e'; p++)
-    if (*p != '.') result.digits[count++] = KUInt8(*p - '0');
-  std::from_chars(p[1] == '+' ? p + 2 : p + 1, end, result.exponent);
-  const KInt32 allowed = shapeOf<T>.digitCount;
-  if (count > allowed)
-    (void)KDigitsRound(result.digits, count, &result.exponent, allowed - 1 - result.exponent);
-  return result;
+void GetShortest(T value, Digits& digits) {
+  char* text = reinterpret_cast<char*>(digits.text);  // d.ddde+xx, or three digits of an exponent
+  const char* end = std::to_chars(text, std::end(digits.text) - digits.text + text, std::abs(value),
+                                  std::chars_format::scientific)
+                        .ptr;
+  const char* e = end[-4] == 'e' ? end - 4 : end - 5;
+  digits.exponent = 0;
+  for (const char* p = e + 2; p < end; p++) digits.exponent = digits.exponent * 10 + *p - '0';
+  if (e[1] == '-') digits.exponent = -digits.exponent;
+  digits.count = std::max(KInt32(e - text) - 1, 1);
+  *digits.Begin() = digits.text[0];  // over the point
+  digits.RoundAfter(shapeOf<T>.digitCount - 1);
 }
 
-KResult AppendDigits(Digits digits, bool isNegative, KInt32 digitCount, const KNumberFormat& format,
+KResult AppendDigits(Digits& digits, bool isNegative, KInt32 digitCount, const KNumberFormat& format,
                      KStringBuilder& builder) {
   constexpr KInt32 everyDigit = 500;
   const bool isExact = format.Has(knfExact), isPrecise = format.precision >= 0;
@@ -56,22 +90,18 @@ KResult AppendDigits(Digits digits, bool isNegative, KInt32 digitCount, const KN
       format.kind == KNumberKind::Decimal ||
       (format.kind == KNumberKind::General && digits.exponent > -5 && digits.exponent < precision);
   if (isFixed && !isPrecise) precision = isExact ? 2 : everyDigit;
-  K_TRY(KDigitsRound(digits.digits, digitCount, &digits.exponent,
-                     isFixed ? precision : precision - digits.exponent));
+  digits.RoundAfter(isFixed ? KInt64(precision) + digits.exponent : precision);
 
-  KInt32 last = digitCount - 1;  // that is not zero
-  while (last >= 0 && !digits.digits[last]) last--;
+  const KInt32 last = digits.count - 1;
   const KInt32 units = isFixed ? digits.exponent : 0;  // the digit before the point
   const KInt32 start = builder.Length();
   KWChar* p;
   K_TRY(builder.Extend(KSizeType(std::abs(digits.exponent) + std::max(format.precision, 0) + 40), &p));
   const KWChar* begin = p;
   if (last >= 0 && (isNegative || format.Has(knfSign))) *p++ = isNegative ? u'-' : u'+';
-  *p++ = KWChar(u'0' + digits.At(std::min(units, 0)));
-  for (KInt32 i = 1; i <= units; i++) *p++ = KWChar(u'0' + digits.At(i));
+  p = units < 0 ? digits.Write(-1, 0, p) : digits.Write(0, units + 1, p);
   if (isExact ? precision > 0 : last > units) *p++ = u'.';
-  for (KInt32 i = 1; i <= precision && (isExact || units + i <= last); i++)
-    *p++ = KWChar(u'0' + digits.At(units + i));
+  p = digits.Write(units + 1, units + 1 + (isExact ? precision : std::min(precision, last - units)), p);
   if (!isFixed && (isExact || digits.exponent)) {
     *p++ = format.Has(knfLower) ? u'e' : u'E';
     *p++ = digits.exponent < 0 ? u'-' : u'+';
@@ -92,63 +122,83 @@ KResult AppendFloat(T value, std::u16string_view formatText, KStringBuilder& bui
   if (format.kind != KNumberKind::General && format.kind != KNumberKind::Decimal &&
       format.kind != KNumberKind::Exponent)
     return KErrorReportW(keArgumentFormat, u"Invalid floating-point number format string", u"szFormat");
-  if (std::isfinite(value)) [[likely]]
-    return AppendDigits(DigitsOf(value), std::signbit(value), shapeOf<T>.digitCount, format, builder);
+  if (std::isfinite(value)) [[likely]] {
+    Digits digits;
+    GetShortest(value, digits);
+    return AppendDigits(digits, std::signbit(value), shapeOf<T>.digitCount, format, builder);
+  }
   K_VALID(format.Has(knfSpecial), value);
   if (std::isnan(value)) return builder.Append(nanName);
   if (value < 0 || format.Has(knfSign)) K_TRY(builder.Append(value < 0 ? u'-' : u'+'));
   return builder.Append(infinityName);
 }
 
-// Digits on their way to a value, nearest to all of them however many there are: beyond so many, only whether
-// there are more makes a difference.
-class Mantissa {
- public:
-  void Add(int digit) {
-    if (count < maxCount)
-      text[count++] = char('0' + digit);
-    else if (digit)
-      text[maxCount - 1] |= 1;
-  }
-  bool IsEmpty() const { return !count; }
+struct Decimal {  // a number with its point, times ten to the power
+  std::u16string_view text;
+  KInt64 digitCount = 0;  // from the first that is not zero
+  KUInt64 number = 0;     // all digits as an integer, as long as they fit
+  KInt64 power = 0;       // that goes with it
 
-  template <class T>
-  T Value(KInt32 exponent, bool isNegative) {  // of the point before the first digit
-    text[count] = 'e';
-    const char* end = std::to_chars(text + count + 1, std::end(text), exponent - count).ptr;
-    T value = 0;
-    if (std::from_chars(text, end, value).ec != std::errc()) value = 0;  // too small for the type
-    return isNegative ? -value : value;
-  }
-
- private:
-  static constexpr KInt32 maxCount = 800;  // a point half-way between two doubles has no more than 767
-  KInt32 count = 0;
-  char text[maxCount + 16];
+  KInt64 PointExponent() const { return digitCount + power; }  // of the point before the digits
 };
 
-// Takes the digits and the point off the text. The exponent is that of the point before the first digit.
-KTextDefect ParseMantissa(std::u16string_view& text, Mantissa& mantissa, KInt64* pExponent) {
-  bool hasPoint = false, hasDigits = false;
-  KInt64 exponent = 0;
-  for (; !text.empty(); text.remove_prefix(1)) {
-    if (text[0] == u'.') {
-      if (hasPoint) return u"Unexpected period";
-      hasPoint = true;
-      continue;
-    }
-    const KInt32 digit = KWCharToDigit(text[0]);
-    if (digit < 0) break;
-    hasDigits = true;
-    if (digit || !mantissa.IsEmpty()) {
-      mantissa.Add(digit);
-      exponent += !hasPoint;
+constexpr KInt64 fittingCount = 19;
+constexpr KDouble powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                                   1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+
+template <class T>
+T NearestValue(const Decimal& decimal) {
+  // Where the number and the power of ten are exact, one operation rounds once.
+  constexpr KInt64 exactPower = sizeof(T) == sizeof(KDouble) ? 22 : 10;
+  KInt64 power = decimal.power;
+  if (decimal.digitCount <= fittingCount && decimal.number >> std::numeric_limits<T>::digits == 0 &&
+      std::abs(power) <= exactPower) {
+    const T number = T(decimal.number), factor = T(powersOfTen[std::abs(power)]);
+    return power < 0 ? number / factor : number * factor;
+  }
+  // The middle between two doubles has 767 digits at the most: of what comes later, only whether there is
+  // anything makes a difference.
+  constexpr KInt32 maxCount = 800;
+  char text[maxCount + 24];
+  KInt32 count = 0;
+  for (const KWChar c : decimal.text) {
+    if (c == u'.' || (c == u'0' && !count)) continue;
+    if (count < maxCount) {
+      text[count++] = char(c);
     } else {
-      exponent -= hasPoint;
+      text[maxCount - 1] |= c != u'0';
+      power++;
     }
   }
-  if (!hasDigits) return u"No integer or fraction digits found in string";
-  *pExponent = mantissa.IsEmpty() ? 1 : exponent;
+  text[count] = 'e';
+  const char* end = std::to_chars(text + count + 1, std::end(text), power).ptr;
+  T value = 0;
+  return std::from_chars(text, end, value).ec == std::errc() ? value : 0;  // too small for the type
+}
+
+// Takes the digits and the point off the text.
+KTextDefect ParseDecimal(std::u16string_view& text, Decimal* pDecimal) {
+  const std::u16string_view all = text;  // a copy, and the number beside it, stay in registers
+  KUInt64 number = 0;
+  KSizeType index = 0;
+  const auto addDigits = [&] {
+    const KSizeType start = index;
+    for (; index < all.size() && KWCharIsDigit(all[index]); index++)
+      number = number * 10 + KUInt64(all[index] - u'0');
+    return KInt64(index - start);
+  };
+  const auto isPoint = [&] { return index < all.size() && all[index] == u'.'; };
+  KInt64 count = addDigits(), power = 0;
+  if (isPoint()) {
+    index++;
+    power = -addDigits();
+    count -= power;
+    if (isPoint()) return u"Unexpected period";
+  }
+  if (!count) return noDigits;
+  for (KSizeType i = 0; i < index && (all[i] == u'0' || all[i] == u'.'); i++) count -= all[i] == u'0';
+  *pDecimal = {all.substr(0, index), count, number, count ? power : 1};
+  text.remove_prefix(index);
   return {};
 }
 
@@ -164,13 +214,10 @@ KTextDefect ParseExponent(std::u16string_view text, bool isAllowed, KInt64* pExp
 }
 
 KTextDefect TrimSpace(std::u16string_view& text, bool mayLead, bool mayTrail) {
-  const auto isSpace = [](KWChar c) { return KCharIsAsciiSpace(c); };
-  const auto first = std::find_if_not(text.begin(), text.end(), isSpace);
-  if (first != text.begin() && !mayLead) return u"Leading whitespace is not allowed";
-  text.remove_prefix(KSizeType(first - text.begin()));
-  const auto last = std::find_if_not(text.rbegin(), text.rend(), isSpace);
-  if (last != text.rbegin() && !mayTrail) return u"Trailing whitespace is not allowed";
-  text.remove_suffix(KSizeType(last - text.rbegin()));
+  for (; !text.empty() && KCharIsAsciiSpace(text.front()); text.remove_prefix(1))
+    if (!mayLead) return u"Leading whitespace is not allowed";
+  for (; !text.empty() && KCharIsAsciiSpace(text.back()); text.remove_suffix(1))
+    if (!mayTrail) return u"Trailing whitespace is not allowed";
   return {};
 }
 
@@ -180,12 +227,18 @@ bool IsWord(std::u16string_view text, std::u16string_view word) {
 }
 
 template <class T>
+KTextDefect ParseWord(std::u16string_view text, bool isAllowed, bool isNegative, T* pValue) {
+  const bool isNaN = IsWord(text, nanName);
+  if (!isNaN && !IsWord(text, infinityName)) return noDigits;
+  if (!isAllowed) return isNaN ? u"NaN is not allowed" : u"Infinity is not allowed";
+  constexpr T infinity = std::numeric_limits<T>::infinity();
+  *pValue = isNaN ? std::numeric_limits<T>::quiet_NaN() : isNegative ? -infinity : infinity;
+  return {};
+}
+
+template <class T>
 KTextDefect ParseFloat(std::u16string_view text, const KNumberFormat& format, T* pValue) {
   const bool isGeneral = format.kind == KNumberKind::General;
-  for (const KWChar c : text) {
-    if (!c) return u"NULL character inside string";
-    if (!KWCharIsAscii(c)) return u"Non-ASCII character inside string";
-  }
   if (const KTextDefect defect = TrimSpace(text, isGeneral || format.Has(knfLeadingSpace),
                                            isGeneral || format.Has(knfTrailingSpace)))
     return defect;
@@ -198,31 +251,30 @@ KTextDefect ParseFloat(std::u16string_view text, const KNumberFormat& format, T*
   const bool isPercent = format.Has(knfPercent);
   if (isPercent && text.ends_with(u'%')) text.remove_suffix(1);
 
-  if (IsWord(text, nanName)) {
-    if (!format.Has(knfSpecial)) return u"NaN is not allowed";
-    *pValue = std::numeric_limits<T>::quiet_NaN();
-    return {};
-  }
-  if (IsWord(text, infinityName)) {
-    if (!format.Has(knfSpecial)) return u"Infinity is not allowed";
-    *pValue = isNegative ? -std::numeric_limits<T>::infinity() : std::numeric_limits<T>::infinity();
-    return {};
-  }
+  if (!text.empty() && text[0] > u'9') return ParseWord(text, format.Has(knfSpecial), isNegative, pValue);
 
-  Mantissa mantissa;
-  KInt64 exponent;
-  if (const KTextDefect defect = ParseMantissa(text, mantissa, &exponent)) return defect;
-  if (isPercent) exponent -= 2;
+  Decimal decimal;
+  if (const KTextDefect defect = ParseDecimal(text, &decimal)) return defect;
+  if (isPercent) decimal.power -= 2;
   const bool hasExponent = !text.empty();
   if (hasExponent)
     if (const KTextDefect defect =
-            ParseExponent(text, isGeneral || format.kind == KNumberKind::Exponent, &exponent))
+            ParseExponent(text, isGeneral || format.kind == KNumberKind::Exponent, &decimal.power))
       return defect;
+  const KInt64 exponent = decimal.PointExponent();
   constexpr Shape shape = shapeOf<T>;
   if (exponent > shape.highestExponent || (hasExponent && exponent < shape.lowestExponent))
     return {keOverflow, outOfRange};
-  const bool isZero = mantissa.IsEmpty() || exponent < shape.lowestExponent;
-  *pValue = isZero ? (isNegative ? -T(0) : T(0)) : mantissa.Value<T>(KInt32(exponent), isNegative);
+  const T value = exponent < shape.lowestExponent ? 0 : NearestValue<T>(decimal);
+  *pValue = isNegative ? -value : value;
+  return {};
+}
+
+KTextDefect UnreadableCharacter(std::u16string_view text) {
+  for (const KWChar c : text) {
+    if (!c) return u"NULL character inside string";
+    if (!KWCharIsAscii(c)) return u"Non-ASCII character inside string";
+  }
   return {};
 }
 
@@ -240,6 +292,8 @@ constexpr KValueText textOf{
         return KErrorReportW(keArgumentFormat, u"Invalid floating-point number parse format string",
                              u"szFormat");
       *pDefect = ParseFloat(text, format, static_cast<T*>(pValue));
+      if (*pDefect)
+        if (const KTextDefect earlier = UnreadableCharacter(text)) *pDefect = earlier;
       return KResult(0);
     }};
 
@@ -250,8 +304,10 @@ KResult GetDigits(T value, KUInt8* arDigits, KInt32 digitsLength, KBoolean* pIsN
   K_NOT_NULL(pExponent);
   if (digitsLength < shapeOf<T>.digitCount)
     return KErrorReportW(keArgumentOutOfRange, u"digitsLength is to small");
-  const Digits digits = DigitsOf(value);
-  for (KInt32 i = 0; i < digitsLength; i++) arDigits[i] = digits.At(i);
+  Digits digits;
+  GetShortest(value, digits);
+  std::fill_n(arDigits, digitsLength, 0);
+  std::transform(digits.Begin(), digits.Begin() + digits.count, arDigits, [](KUInt8 c) { return c - '0'; });
   *pIsNegative = std::signbit(value);
   *pExponent = digits.exponent;
   return 0;
@@ -263,10 +319,14 @@ KResult FromDigits(const KUInt8* arDigits, KInt32 digitsLength, KInt32 exponent,
   K_NOT_NULL(pValue);
   K_ARGUMENT(digitsLength >= 1, digitsLength, keArgumentOutOfRange, "is less than one");
   if (exponent > shapeOf<T>.highestExponent) return KErrorReportW(keOverflow, outOfRange);
-  Mantissa mantissa;
-  for (KInt32 i = 0; i < digitsLength; i++) mantissa.Add(arDigits[i]);
-  *pValue = exponent < shapeOf<T>.lowestExponent ? (isNegative ? -T(0) : T(0))
-                                                 : mantissa.Value<T>(exponent, isNegative);
+  std::u16string text;
+  for (KInt32 i = 0; i < digitsLength; i++) text += KWChar(u'0' + arDigits[i]);
+  std::u16string_view rest = text;
+  Decimal decimal;
+  (void)ParseDecimal(rest, &decimal);
+  decimal.power = exponent - digitsLength;
+  const T value = exponent < shapeOf<T>.lowestExponent ? 0 : NearestValue<T>(decimal);
+  *pValue = isNegative ? -value : value;
   return 0;
 }
 
@@ -296,28 +356,9 @@ KResult KDigitsRound(KUInt8* arDigits, KInt32 digitCount, KInt32* pExponent, KIn
   K_NOT_NULL(arDigits);
   K_NOT_NULL(pExponent);
   K_ARGUMENT(digitCount >= 1, digitCount, keArgumentOutOfRange, "is less than one");
+  Round(arDigits, digitCount, pExponent, KInt64(position) + *pExponent, 0);
   KUInt8* const end = arDigits + digitCount;
-  const auto isZero = [](KUInt8 digit) { return digit == 0; };
-  const KInt64 last = KInt64(position) + *pExponent;  // the last digit that stays
-  if (last < digitCount - 1) {
-    KUInt8* const dropped = arDigits + std::max<KInt64>(last + 1, 0);
-    const bool isOdd = last >= 0 && arDigits[last] % 2;
-    const bool isAboveHalf = *dropped > 5 || (*dropped == 5 && !std::all_of(dropped + 1, end, isZero));
-    const bool isUp = last >= -1 && (isAboveHalf || (*dropped == 5 && isOdd));
-    std::fill(dropped, end, 0);
-    if (isUp) {
-      KUInt8* digit = dropped;
-      while (digit > arDigits && digit[-1] == 9) *--digit = 0;
-      if (digit > arDigits) {
-        digit[-1]++;
-      } else {  // a new first digit
-        std::copy_backward(arDigits, end - 1, end);
-        arDigits[0] = 1;
-        ++*pExponent;
-      }
-    }
-  }
-  KUInt8* const first = std::find_if_not(arDigits, end, isZero);
+  KUInt8* const first = std::find_if(arDigits, end, [](KUInt8 digit) { return digit != 0; });
   *pExponent = first == end ? 0 : *pExponent - KInt32(first - arDigits);
   if (first != arDigits && first != end) std::fill(std::copy(first, end, arDigits), end, 0);
   return 0;

@@ -12,46 +12,54 @@ namespace {
 
 enum class Takes { Integer, Real, Text, Value, Object };
 
+// A name as one number, without regard to case; 0: too long to be one.
+constexpr KUInt64 KeyOf(std::u16string_view name) {
+  if (name.size() > 4) return 0;
+  KUInt64 key = 0;
+  for (const KWChar c : name) key = key << 16 | (KWCharIsAscii(c) ? KWChar(KACharToUpper(KAChar(c))) : c);
+  return key;
+}
+
 struct Placeholder {
-  std::u16string_view name;
+  KUInt64 key;
   Takes takes;
   const KValueText* text = nullptr;
 };
 constexpr Placeholder placeholders[] = {
-    {u"AC", Takes::Integer, &KACharText},
-    {u"C", Takes::Integer, &KWCharText},
-    {u"WC", Takes::Integer, &KWCharText},
-    {u"UI8", Takes::Integer, &KUInt8Text},
-    {u"BT", Takes::Integer, &KUInt8Text},
-    {u"I8", Takes::Integer, &KInt8Text},
-    {u"SB", Takes::Integer, &KInt8Text},
-    {u"UI16", Takes::Integer, &KUInt16Text},
-    {u"US", Takes::Integer, &KUInt16Text},
-    {u"I16", Takes::Integer, &KInt16Text},
-    {u"SH", Takes::Integer, &KInt16Text},
-    {u"UI32", Takes::Integer, &KUInt32Text},
-    {u"UI", Takes::Integer, &KUInt32Text},
-    {u"I32", Takes::Integer, &KInt32Text},
-    {u"I", Takes::Integer, &KInt32Text},
-    {u"UI64", Takes::Integer, &KUInt64Text},
-    {u"UL", Takes::Integer, &KUInt64Text},
-    {u"I64", Takes::Integer, &KInt64Text},
-    {u"L", Takes::Integer, &KInt64Text},
-    {u"ST", Takes::Integer, &KSizeTypeText},
-    {u"SST", Takes::Integer, &KSSizeTypeText},
-    {u"P", Takes::Integer, &KPointerText},
-    {u"SN", Takes::Real, &KSingleText},
-    {u"F", Takes::Real, &KSingleText},
-    {u"D", Takes::Real, &KDoubleText},
-    {u"BL", Takes::Integer, &KBooleanText},
-    {u"B", Takes::Integer, &KBooleanText},
-    {u"AS", Takes::Text},
-    {u"S", Takes::Text},
-    {u"WS", Takes::Text},
-    {u"NS", Takes::Text},
-    {u"R", Takes::Integer, &KResultText},
-    {u"V", Takes::Value},
-    {u"O", Takes::Object},
+    {KeyOf(u"AC"), Takes::Integer, &KACharText},
+    {KeyOf(u"C"), Takes::Integer, &KWCharText},
+    {KeyOf(u"WC"), Takes::Integer, &KWCharText},
+    {KeyOf(u"UI8"), Takes::Integer, &KUInt8Text},
+    {KeyOf(u"BT"), Takes::Integer, &KUInt8Text},
+    {KeyOf(u"I8"), Takes::Integer, &KInt8Text},
+    {KeyOf(u"SB"), Takes::Integer, &KInt8Text},
+    {KeyOf(u"UI16"), Takes::Integer, &KUInt16Text},
+    {KeyOf(u"US"), Takes::Integer, &KUInt16Text},
+    {KeyOf(u"I16"), Takes::Integer, &KInt16Text},
+    {KeyOf(u"SH"), Takes::Integer, &KInt16Text},
+    {KeyOf(u"UI32"), Takes::Integer, &KUInt32Text},
+    {KeyOf(u"UI"), Takes::Integer, &KUInt32Text},
+    {KeyOf(u"I32"), Takes::Integer, &KInt32Text},
+    {KeyOf(u"I"), Takes::Integer, &KInt32Text},
+    {KeyOf(u"UI64"), Takes::Integer, &KUInt64Text},
+    {KeyOf(u"UL"), Takes::Integer, &KUInt64Text},
+    {KeyOf(u"I64"), Takes::Integer, &KInt64Text},
+    {KeyOf(u"L"), Takes::Integer, &KInt64Text},
+    {KeyOf(u"ST"), Takes::Integer, &KSizeTypeText},
+    {KeyOf(u"SST"), Takes::Integer, &KSSizeTypeText},
+    {KeyOf(u"P"), Takes::Integer, &KPointerText},
+    {KeyOf(u"SN"), Takes::Real, &KSingleText},
+    {KeyOf(u"F"), Takes::Real, &KSingleText},
+    {KeyOf(u"D"), Takes::Real, &KDoubleText},
+    {KeyOf(u"BL"), Takes::Integer, &KBooleanText},
+    {KeyOf(u"B"), Takes::Integer, &KBooleanText},
+    {KeyOf(u"AS"), Takes::Text},
+    {KeyOf(u"S"), Takes::Text},
+    {KeyOf(u"WS"), Takes::Text},
+    {KeyOf(u"NS"), Takes::Text},
+    {KeyOf(u"R"), Takes::Integer, &KResultText},
+    {KeyOf(u"V"), Takes::Value},
+    {KeyOf(u"O"), Takes::Object},
 };
 
 KResult Refuse(const KWChar* message) { return KErrorReportW(keArgumentFormat, message); }
@@ -108,12 +116,10 @@ class Formatter {
   }
 
   static const Placeholder* Find(std::u16string_view name) {
-    const auto isNamed = [&](const Placeholder& placeholder) {
-      return std::equal(name.begin(), name.end(), placeholder.name.begin(), placeholder.name.end(),
-                        [](KWChar a, KWChar b) { return KWCharToUpper(a) == b; });
-    };
-    const Placeholder* placeholder = std::find_if(std::begin(placeholders), std::end(placeholders), isNamed);
-    return placeholder == std::end(placeholders) ? nullptr : placeholder;
+    const KUInt64 key = KeyOf(name);
+    for (const Placeholder& placeholder : placeholders)
+      if (placeholder.key == key) return &placeholder;
+    return nullptr;
   }
 
   KResult AppendArgument(const Placeholder& placeholder, std::u16string_view format) {

@@ -56,6 +56,11 @@ KResult CopyText(std::basic_string_view<C> text, const C** ppCopy) {
   return 0;
 }
 
+// Of a string that nobody else sees yet.
+void AddFlags(KString* pString, KUInt32 flags) {
+  pString->flags.store(pString->flags.load(std::memory_order_relaxed) | flags, std::memory_order_relaxed);
+}
+
 template <class C>
 KResult InitText(KString* pString, const C* arValue, KInt32 length, bool copies) {
   using W = Width<C>;
@@ -65,22 +70,21 @@ KResult InitText(KString* pString, const C* arValue, KInt32 length, bool copies)
   if (length == -1 && (!arValue || !*arValue)) length = 0;
   if (length > 0) K_NOT_NULL(arValue);
   if (length == 0) {
-    pString->flags |= ksfNulTested;
+    AddFlags(pString, ksfNulTested);
     return 0;
   }
   if (copies) {
     if (length == -1) K_TRY(MeasuredLength(arValue, &length));
     if (KSizeType(length) >= W::limit) return KErrorReportW(keOverflow);
     K_TRY(CopyText(std::basic_string_view<C>(arValue, KSizeType(length)), &arValue));
-    pString->flags |= KindFlag(KMemoryType::Default, W::kindShift);
+    AddFlags(pString, KindFlag(KMemoryType::Default, W::kindShift));
   } else if (length != -1 && arValue[length] != 0) {
     return KErrorReportW(keArgument, u"Value is not NULL terminated");
   }
-  if (isTerminated) pString->flags |= ksfNulTested;
-  pString->flags |= KindFlag(KMemoryType::Default, Other::kindShift);
-  pString->*W::text = arValue;
-  pString->*W::length = length;
-  pString->*Other::length = -1;
+  AddFlags(pString, KindFlag(KMemoryType::Default, Other::kindShift) | (isTerminated * ksfNulTested));
+  (pString->*W::text).store(arValue, std::memory_order_relaxed);
+  (pString->*W::length).store(length, std::memory_order_relaxed);
+  (pString->*Other::length).store(-1, std::memory_order_relaxed);
   return 0;
 }
 
@@ -106,7 +110,7 @@ KResult InitHeader(const C* arValue, KInt32 valueLength, KString* pStringHeader,
   *phString = nullptr;
   if (!arValue && (valueLength == 0 || valueLength == -1)) return 0;
   new (pStringHeader) KString;
-  pStringHeader->flags = ksfOwnedByCaller;
+  AddFlags(pStringHeader, ksfOwnedByCaller);
   K_TRY(InitText(pStringHeader, arValue, valueLength, false));
   *phString = pStringHeader;
   return 0;
@@ -120,15 +124,18 @@ KResult Attach(C* arValue, KInt32 valueLength, KMemoryType memoryType, HKString*
   K_TRY(AllocateHeader(string.Out()));
   K_TRY(InitText(string, arValue, valueLength, false));
   if ((string->*Width<C>::text).load())
-    string->flags |= KindFlag(memoryType, Width<C>::kindShift);
+    AddFlags(string, KindFlag(memoryType, Width<C>::kindShift));
   else
     KMemoryFreeByKind(arValue, memoryType);
   *phString = string.Detach();
   return 0;
 }
 
-void FreeText(const void* text, KUInt32 kind) {
-  KMemoryFreeByKind(const_cast<void*>(text), KMemoryType(kind & 0xFF));
+template <class C>
+void FreeText(const std::atomic<const C*>& text, const std::atomic<KUInt32>& flags, KUInt32 kindShift) {
+  if (const C* p = text.load(std::memory_order_relaxed))
+    KMemoryFreeByKind(const_cast<C*>(p),
+                      KMemoryType(flags.load(std::memory_order_relaxed) >> kindShift & 0xFF));
 }
 
 template <class C>
@@ -242,13 +249,15 @@ KResult KStringGet(HKString hString, HKString* phResultString) {
 
 void KStringUnref(HKString hString) {
   if (!hString) return;
-  const KInt32 count = hString->refCount.fetch_sub(1, std::memory_order_acq_rel);
-  if (count <= 0) std::abort();  // released more often than taken: the text is gone already
-  if (count > 1) return;
-  const KUInt32 flags = hString->flags;
-  FreeText(hString->ansiText.exchange(nullptr), flags >> ksfAnsiKindShift);
-  FreeText(hString->wideText.exchange(nullptr), flags >> ksfWideKindShift);
-  if (!(flags & ksfOwnedByCaller)) delete hString;
+  const bool isOwnedByCaller = hString->flags.load(std::memory_order_relaxed) & ksfOwnedByCaller;
+  if (!isOwnedByCaller) {  // the header of a caller has no other reference
+    const KInt32 count = hString->refCount.fetch_sub(1, std::memory_order_acq_rel);
+    if (count <= 0) std::abort();  // released more often than taken: the text is gone already
+    if (count > 1) return;
+  }
+  FreeText(hString->ansiText, hString->flags, ksfAnsiKindShift);
+  FreeText(hString->wideText, hString->flags, ksfWideKindShift);
+  if (!isOwnedByCaller) delete hString;
 }
 
 KResult KStringSet(HKString hValue, HKString* phVariable) {

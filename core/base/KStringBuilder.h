@@ -8,7 +8,10 @@
 class KStringBuilder {
  public:
   KStringBuilder() {}  // `small` stays raw
-  ~KStringBuilder() { Dispose(); }
+  ~KStringBuilder() {
+    if (text != small) [[unlikely]]
+      Dispose();
+  }
   KStringBuilder(const KStringBuilder&) = delete;
   KStringBuilder& operator=(const KStringBuilder&) = delete;
 
