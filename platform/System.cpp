@@ -58,10 +58,31 @@ Error FreePages(void* pPages) {
   return munmap(pPages, size) < 0 ? LastError() : 0;
 }
 
-std::int64_t MonotonicTime() {
+static std::int64_t Now(clockid_t clock) {
   timespec now;
-  clock_gettime(CLOCK_MONOTONIC, &now);
+  clock_gettime(clock, &now);
   return now.tv_sec * 1000000000LL + now.tv_nsec;
+}
+
+std::int64_t MonotonicTime() { return Now(CLOCK_MONOTONIC); }
+std::int64_t UniversalTime() { return Now(CLOCK_REALTIME); }
+
+Error ToLocalTime(std::int64_t seconds, std::int64_t* pConverted) {
+  const time_t time = seconds;
+  tm parts;
+  if (!localtime_r(&time, &parts)) return LastError();
+  *pConverted = seconds + parts.tm_gmtoff;
+  return 0;
+}
+
+Error ToUniversalTime(std::int64_t seconds, std::int64_t* pConverted) {
+  const time_t time = seconds;
+  tm parts;
+  if (!gmtime_r(&time, &parts)) return LastError();
+  parts.tm_isdst = -1;  // for the system to find out
+  errno = 0;
+  *pConverted = mktime(&parts);
+  return *pConverted == -1 && errno ? LastError() : 0;
 }
 
 bool GetVariable(const char* name, std::string* pValue) {

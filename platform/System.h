@@ -16,6 +16,11 @@ Error QueryPages(const void* pPages, std::size_t* pSize);  // 0 for an address w
 Error FreePages(void* pPages);
 
 std::int64_t MonotonicTime();  // nanoseconds
+std::int64_t UniversalTime();  // nanoseconds since 1970 began
+
+// Between universal time and the time on the wall, both in seconds since 1970 began.
+Error ToLocalTime(std::int64_t seconds, std::int64_t* pConverted);
+Error ToUniversalTime(std::int64_t seconds, std::int64_t* pConverted);
 
 bool GetVariable(const char* name, std::string* pValue);  // of the environment
 std::string ExecutablePath();

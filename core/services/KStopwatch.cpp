@@ -5,10 +5,11 @@
 
 namespace {
 
-constexpr KInt64 nanosecondsInTick = 100, ticksInMillisecond = 10000;
+constexpr KInt64 nanosecondsInTick = 100;
 
 constexpr KMember properties[] = {
     KPropertyOf<KStopwatchGetElapsedTicks>(u"ElapsedTicks"),
+    KPropertyOf<KStopwatchGetElapsed>(u"Elapsed"),
     KPropertyOf<KStopwatchGetElapsedMilliseconds>(u"ElapsedMilliseconds"),
     KPropertyOf<KStopwatchIsRunning>(u"IsRunning"),
 };
@@ -56,9 +57,14 @@ KResult KStopwatchGetElapsedTicks(HKStopwatch hStopwatch, KInt64* pValue) {
   return 0;
 }
 
+KResult KStopwatchGetElapsed(HKStopwatch hStopwatch, KTimeSpan* pValue) {
+  K_NOT_NULL(pValue);
+  return KStopwatchGetElapsedTicks(hStopwatch, &pValue->ticks);
+}
+
 KResult KStopwatchGetElapsedMilliseconds(HKStopwatch hStopwatch, KInt64* pValue) {
   K_TRY(KStopwatchGetElapsedTicks(hStopwatch, pValue));
-  *pValue /= ticksInMillisecond;
+  *pValue /= KTicksPerMillisecond;
   return 0;
 }
 
@@ -74,6 +80,6 @@ KResult KStopwatchGetTimestamp(KInt64* pValue) {
 
 KResult KStopwatchTimestampToMilliseconds(KInt64 timestamp, KInt64* pValue) {
   K_NOT_NULL(pValue);
-  *pValue = timestamp / nanosecondsInTick / ticksInMillisecond;
+  *pValue = timestamp / nanosecondsInTick / KTicksPerMillisecond;
   return 0;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/object/KObject.h"
+#include "core/object/KTimeSpan.h"
 
 struct KStopwatch final : KObject {
   KInt64 elapsed = 0;  // nanoseconds of the runs that have ended
@@ -18,6 +19,7 @@ KResult KStopwatchStart(HKStopwatch hStopwatch);
 KResult KStopwatchStop(HKStopwatch hStopwatch);
 KResult KStopwatchRestart(HKStopwatch hStopwatch);
 KResult KStopwatchGetElapsedTicks(HKStopwatch hStopwatch, KInt64* pValue);
+KResult KStopwatchGetElapsed(HKStopwatch hStopwatch, KTimeSpan* pValue);
 KResult KStopwatchGetElapsedMilliseconds(HKStopwatch hStopwatch, KInt64* pValue);
 KResult KStopwatchIsRunning(HKStopwatch hStopwatch, KBoolean* pValue);
 KResult KStopwatchGetTimestamp(KInt64* pValue);

@@ -18,4 +18,7 @@ TEST(KStopwatchTest, CountsOnlyWhileItRuns) {
   EXPECT_EQ(second, first);
   K_OK(KStopwatchGetElapsedTicks(stopwatch, &ticks));
   EXPECT_EQ(ticks / 10000, first);
+  KTimeSpan elapsed;
+  K_OK(KStopwatchGetElapsed(stopwatch, &elapsed));
+  EXPECT_EQ(elapsed, ticks);
 }
