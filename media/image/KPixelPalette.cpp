@@ -1,5 +1,7 @@
 #include "media/image/KPixelPalette.h"
 
+#include <bit>
+
 #include "core/base/KVectorised.h"
 #include "media/image/KPixelConverter.h"
 
@@ -98,12 +100,19 @@ KResult KPaletteFinder::Init(const KPixelLayout& layout, const void* pPalette, K
   return 0;
 }
 
-K_VECTORISED static void Measure(const KPixelNumbers& entries, KInt32 length, const double* pixel,
-                                 double* arDistances) {
+// Distances are positive, so that their bits are in the same order. The last bits make room for the index, by
+// which the first of equally near entries is the least.
+K_VECTORISED static KUInt8 FindNearest(const KPixelNumbers& entries, KInt32 length, const double* pixel) {
+  static_assert(KPixelNumbers::capacity == 256);
+  const double red = pixel[0], green = pixel[1], blue = pixel[2], opacity = pixel[3];
   const auto square = [](double x) { return x * x; };
-  for (KInt32 i = 0; i < length; i++)
-    arDistances[i] = square(entries.colors[0][i] - pixel[0]) + square(entries.colors[1][i] - pixel[1]) +
-                     square(entries.colors[2][i] - pixel[2]) + square(entries.opacities[i] - pixel[3]);
+  KInt64 least = std::numeric_limits<KInt64>::max();
+  for (KInt64 i = 0; i < length; i++) {
+    const double distance = square(entries.colors[0][i] - red) + square(entries.colors[1][i] - green) +
+                            square(entries.colors[2][i] - blue) + square(entries.opacities[i] - opacity);
+    least = std::min(least, (std::bit_cast<KInt64>(distance) & ~KInt64(255)) | i);
+  }
+  return length ? KUInt8(least) : KUInt8(0);
 }
 
 void KPaletteFinder::Find(const KPixelNumbers& pixels, KInt32 count, KUInt8* arIndices) const {
@@ -115,8 +124,6 @@ void KPaletteFinder::Find(const KPixelNumbers& pixels, KInt32 count, KUInt8* arI
     }
     const double pixel[] = {pixels.colors[0][x], pixels.colors[isGray ? 0 : 1][x],
                             pixels.colors[isGray ? 0 : 2][x], pixels.opacities[x]};
-    double distances[KPixelNumbers::capacity];
-    Measure(entries, length, pixel, distances);
-    arIndices[x] = KUInt8(std::min_element(distances, distances + length) - distances);
+    arIndices[x] = FindNearest(entries, length, pixel);
   }
 }
