@@ -1,8 +1,10 @@
 #include "biometrics/fingers/KFBinarization.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "biometrics/fingers/KFWindowRows.h"
+#include "core/base/KVectorised.h"
 
 namespace {
 
@@ -11,16 +13,21 @@ KInt32 SumAround(const KUInt8* above, const KUInt8* row, const KUInt8* below, KI
          below[x + 1];
 }
 
-// Calls with two flags for each inner pixel of the foreground: 1, and whether both colours are around it.
-template <class F>
-void ForEachForeground(const KFWorkImage& image, const KFWorkImage& orientation, F use) {
-  for (KInt32 y = 1; y < image.Height() - 1; y++) {
-    const KUInt8 *above = image[y - 1], *row = image[y], *below = image[y + 1], *direction = orientation[y];
-    for (KInt32 x = 1; x < image.Width() - 1; x++) {
-      const KInt32 sum = SumAround(above, row, below, x);
-      const KUInt8 counts = !(direction[x] & kfBackground);
-      use(x, y, counts, KUInt8(counts & (sum >= 9) & (sum <= 9 * 254)));
-    }
+K_VECTORISED void TakeMajority(const KUInt8* above, const KUInt8* row, const KUInt8* below, KInt32 width,
+                               KUInt8* result) {
+  for (KInt32 x = 1; x < width - 1; x++)
+    result[x] = SumAround(above, row, below, x) >= 1152 ? kfNoRidge : kfRidge;
+}
+
+// Marks the inner pixels of the foreground, and those of them that have both colours around them.
+K_VECTORISED void MarkEdges(const KFWorkImage& image, KInt32 y, const KUInt8* orientation, KUInt8* foreground,
+                            KUInt8* edges) {
+  const KUInt8 *above = image[y - 1], *row = image[y], *below = image[y + 1];
+  const KInt32 width = image.Width();
+  for (KInt32 x = 1; x < width - 1; x++) {
+    const KInt32 sum = SumAround(above, row, below, x);
+    foreground[x] = !(orientation[x] & kfBackground);
+    edges[x] = foreground[x] & (sum >= 9) & (sum <= 9 * 254);
   }
 }
 
@@ -30,6 +37,25 @@ constexpr KUInt8 densityFactors[] = {100, 100, 100, 100, 99, 99, 98, 98, 97, 96,
 constexpr KInt32 DensityFactor(KUInt8 orientation) {
   const KInt32 angle = orientation & 63;
   return densityFactors[std::min(angle, 64 - angle)];
+}
+
+K_VECTORISED void FindShares(const KInt32* parts, const KInt32* pixels, KInt32 width, KUInt8* shares) {
+  for (KInt32 x = 0; x < width; x++)
+    shares[x] = KUInt8(KInt32((parts[x] * 255 + 0.5f) / std::max(1, pixels[x])));  // exact once rounded down
+}
+
+struct Means {
+  const KUInt8 *inSmall, *inMedium, *inLarge;
+};
+K_VECTORISED void Binarize(Means means, const KUInt8* density, const KFAdaptiveWindows windows, KInt32 width,
+                           KUInt8* values) {
+  for (KInt32 x = 0; x < width; x++) {
+    const KUInt8 small = means.inSmall[x], medium = means.inMedium[x], large = means.inLarge[x];
+    const KUInt8 mean = density[x] >= windows.highDensity  ? small
+                        : density[x] >= windows.lowDensity ? medium
+                                                           : large;
+    values[x] = values[x] >= mean ? kfNoRidge : kfRidge;
+  }
 }
 
 }  // namespace
@@ -53,27 +79,28 @@ KResult KFEdgeDensity(KFWorkImage& image, const KFWorkImage& orientation, KInt32
     K_TRY(KFWorkImageCreate(image.Width(), image.Height(), flags));
     KFWorkImageFill(*flags, 0);
   }
-  ForEachForeground(image, orientation, [&](KInt32 x, KInt32 y, KUInt8 counts, KUInt8 isEdge) {
-    foreground[y][x] = counts;
-    edges[y][x] = isEdge;
-  });
+  for (KInt32 y = 1; y < image.Height() - 1; y++)
+    MarkEdges(image, y, orientation[y], foreground[y], edges[y]);
   KFWindowRows foregroundRows, edgeRows;
   K_TRY(foregroundRows.Init(foreground, radius));
   K_TRY(edgeRows.Init(edges, radius));
   for (KInt32 y = 0; y < image.Height(); y++) {
-    const KInt32 *pixels = foregroundRows.NextSums(), *atEdge = edgeRows.NextSums();
+    KUInt8* density = image[y];
+    FindShares(edgeRows.NextSums(), foregroundRows.NextSums(), image.Width(), density);
     for (KInt32 x = 0; x < image.Width(); x++)
-      image[y][x] = KUInt8(atEdge[x] * 255 / std::max(1, pixels[x]) * DensityFactor(orientation[y][x]) / 100);
+      density[x] = KUInt8(density[x] * DensityFactor(orientation[y][x]) / 100);
   }
   return 0;
 }
 
 KUInt8 KFRidgeEdgeShare(const KFWorkImage& image, const KFWorkImage& orientation) {
+  KUInt8 foreground[kfMaxWorkLength] = {}, edges[kfMaxWorkLength] = {};
   KInt64 pixels = 0, atEdge = 0;
-  ForEachForeground(image, orientation, [&](KInt32, KInt32, KUInt8 counts, KUInt8 isEdge) {
-    pixels += counts;
-    atEdge += isEdge;
-  });
+  for (KInt32 y = 1; y < image.Height() - 1; y++) {
+    MarkEdges(image, y, orientation[y], foreground, edges);
+    pixels += std::accumulate(foreground, foreground + image.Width(), 0);
+    atEdge += std::accumulate(edges, edges + image.Width(), 0);
+  }
   return pixels ? KUInt8(atEdge * 255 / pixels) : 0;
 }
 
@@ -85,17 +112,9 @@ KResult KFBinarizeAdaptive(KFWorkImage& image, const KFWorkImage& density, const
   K_TRY(smallRows.Init(source, windows.smallRadius));
   K_TRY(mediumRows.Init(source, windows.mediumRadius));
   K_TRY(largeRows.Init(source, windows.largeRadius));
-  for (KInt32 y = 0; y < image.Height(); y++) {
-    const KUInt8 *smallMean = smallRows.NextMeans(), *mediumMean = mediumRows.NextMeans(),
-                 *largeMean = largeRows.NextMeans();
-    KUInt8* value = image[y];
-    for (KInt32 x = 0; x < image.Width(); x++) {
-      const KUInt8 mean = density[y][x] >= windows.highDensity  ? smallMean[x]
-                          : density[y][x] >= windows.lowDensity ? mediumMean[x]
-                                                                : largeMean[x];
-      value[x] = value[x] >= mean ? kfNoRidge : kfRidge;
-    }
-  }
+  for (KInt32 y = 0; y < image.Height(); y++)
+    Binarize({smallRows.NextMeans(), mediumRows.NextMeans(), largeRows.NextMeans()}, density[y], windows,
+             image.Width(), image[y]);
   return 0;
 }
 
@@ -104,12 +123,8 @@ KResult KFMajority3x3(KFWorkImage& image) {
   K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &source));
   KFWorkImageCopy(source, image);
   KFWorkImageFill(image, kfNoRidge);
-  for (KInt32 y = 1; y < image.Height() - 1; y++) {
-    const KUInt8 *above = source[y - 1], *row = source[y], *below = source[y + 1];
-    KUInt8* result = image[y];
-    for (KInt32 x = 1; x < image.Width() - 1; x++)
-      result[x] = SumAround(above, row, below, x) >= 1152 ? kfNoRidge : kfRidge;
-  }
+  for (KInt32 y = 1; y < image.Height() - 1; y++)
+    TakeMajority(source[y - 1], source[y], source[y + 1], image.Width(), image[y]);
   return 0;
 }
 

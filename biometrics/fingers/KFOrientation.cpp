@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "biometrics/fingers/KFWindowRows.h"
+#include "core/base/KVectorised.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ struct Gradient {  // one row; the outermost pixels of an image have none
   KInt16 *x, *y;
 };
 
-void FindGradients(const KFWorkImage& image, KInt32 row, Gradient gradient) {
+K_VECTORISED void FindGradients(const KFWorkImage& image, KInt32 row, Gradient gradient) {
   const KInt32 width = image.Width();
   if (row == 0 || row == image.Height() - 1 || width < 3) {
     std::fill_n(gradient.x, width, 0);
@@ -28,9 +29,28 @@ void FindGradients(const KFWorkImage& image, KInt32 row, Gradient gradient) {
   gradient.x[0] = gradient.y[0] = gradient.x[width - 1] = gradient.y[width - 1] = 0;
 }
 
-struct Products {  // of gradients, a row of means over windows
+struct Products {  // of gradients: sums or means, one for each pixel or block of a row
   KInt32 *xx, *yy, *xy;
 };
+
+K_VECTORISED void AddProducts(Gradient gradient, KInt32 count, KInt32 sign, Products sums) {
+  for (KInt32 i = 0; i < count; i++) {
+    const KInt32 x = gradient.x[i], y = gradient.y[i];
+    sums.xx[i] += sign * x * x;
+    sums.yy[i] += sign * y * y;
+    sums.xy[i] += sign * x * y;
+  }
+}
+
+K_VECTORISED void Divide(KInt32* sums, KInt32 count, KInt32 pixels) {  // rounded, then towards zero
+  const KInt32 half = pixels / 2;
+  const double share = 1.0 / pixels;
+  for (KInt32 i = 0; i < count; i++) {
+    const KInt32 sum = sums[i] + half;
+    // Half a unit away from zero stays clear of whole numbers, so that an inexact share does no harm.
+    sums[i] = KInt32((sum + (sum < 0 ? -0.5 : 0.5)) * share);
+  }
+}
 
 // The direction of the ridges, which run across the gradient, for products scaled to less than 64; the signs
 // choose the quarter.
@@ -52,31 +72,35 @@ const Directions& GetDirections() {
   return directions;
 }
 
-void Orient(Products means, KInt32 count, KUInt8* orientation) {
-  const Directions& directions = GetDirections();
-  KInt32* key = means.xy;
+// Finds the places of the directions in their table; they replace `means.xy`.
+K_VECTORISED void FindKeys(Products means, KInt32 count) {
   for (KInt32 i = 0; i < count; i++) {
     const KInt32 difference = means.xx[i] - means.yy[i], twice = 2 * means.xy[i];
     const KInt32 along = std::abs(difference), across = std::abs(twice);
     const KInt32 longer = std::max(along, across), shorter = std::min(along, across);
-    const KInt32 scaled =
-        longer < 64 ? shorter : KInt32((126 * shorter + longer) / (2.0 * std::max(longer, 1)));
-    const KInt32 full = std::min(longer, 63);
-    const KInt32 position = along >= across ? full * 64 + scaled : scaled * 64 + full;
+    const KInt32 scaled = KInt32((126 * shorter + longer) / std::max(2.0 * longer, 1.0));
+    const KInt32 fullest = std::min(longer, 63), other = longer < 64 ? shorter : scaled;
+    const KInt32 position = along >= across ? fullest * 64 + other : other * 64 + fullest;
     const KInt32 quarter = difference > 0 ? 2 + (twice < 0) : twice > 0;
-    key[i] = quarter * quarterSize + position;
+    means.xy[i] = quarter * quarterSize + position;
   }
-  for (KInt32 i = 0; i < count; i++) orientation[i] = directions[key[i]];
 }
 
-void MeasureCoherence(Products means, KInt32 count, KInt32 energyThreshold, KUInt8* coherence) {
+void Orient(Products means, KInt32 count, KUInt8* orientation) {
+  FindKeys(means, count);
+  const Directions& directions = GetDirections();
+  for (KInt32 i = 0; i < count; i++) orientation[i] = directions[means.xy[i]];
+}
+
+K_VECTORISED void MeasureCoherence(Products means, KInt32 count, KInt32 energyThreshold, KUInt8* coherence) {
+  const KInt32 least = energyThreshold * energyThreshold;
   for (KInt32 i = 0; i < count; i++) {
     const KInt32 x = means.xx[i] / 36, y = means.yy[i] / 36;
     const KInt32 along = (x >> 2) - (y >> 2), across = 2 * ((means.xy[i] / 36) >> 2);
     const KInt32 sum = (x >> 2) + (y >> 2), energy = sum * sum / 65025;
     const KInt32 share = KInt32(double(across * across + along * along) / std::max(energy, 1));
     const KInt32 root = KInt32(std::sqrt(float(std::min(share, 65025))) + 0.5f);
-    coherence[i] = energy && x + y >= energyThreshold * energyThreshold ? KUInt8(root) : 0;
+    coherence[i] = KUInt8((energy > 0) & (x + y >= least) ? root : 0);
   }
 }
 
@@ -94,14 +118,12 @@ class ProductRows {
   }
 
   Products Next() {
-    if (next > radius) Leave(next - radius - 1);
+    if (next > radius) Add(next - radius - 1, -1);
     if (next + radius < image->Height()) Enter(next + radius);
     next++;
-    const KInt32 pixels = (2 * radius + 1) * (2 * radius + 1), half = pixels / 2;  // clipped or not
     for (int i = 0; i < 3; i++) {
-      KInt32* mean = means[i].begin();
-      columns[i].Sum(image->Width(), mean);
-      for (KInt32 x = 0; x < image->Width(); x++) mean[x] = KInt32((mean[x] + half) / double(pixels));
+      columns[i].Sum(image->Width(), means[i].begin());
+      Divide(means[i].begin(), image->Width(), (2 * radius + 1) * (2 * radius + 1));  // clipped or not
     }
     return {means[0].begin(), means[1].begin(), means[2].begin()};
   }
@@ -113,16 +135,10 @@ class ProductRows {
   }
   void Enter(KInt32 row) {
     FindGradients(*image, row, At(row));
-    Add(At(row), 1);
+    Add(row, 1);
   }
-  void Leave(KInt32 row) { Add(At(row), -1); }
-  void Add(Gradient gradient, KInt32 sign) {
-    KInt32 *xx = columns[0].begin(), *yy = columns[1].begin(), *xy = columns[2].begin();
-    for (KInt32 x = 0; x < image->Width(); x++) {
-      xx[x] += sign * gradient.x[x] * gradient.x[x];
-      yy[x] += sign * gradient.y[x] * gradient.y[x];
-      xy[x] += sign * gradient.x[x] * gradient.y[x];
-    }
+  void Add(KInt32 row, KInt32 sign) {
+    AddProducts(At(row), image->Width(), sign, {columns[0].begin(), columns[1].begin(), columns[2].begin()});
   }
 
   const KFWorkImage* image = nullptr;
@@ -136,42 +152,36 @@ class ProductRows {
 
 KResult KFBlockOrientation(const KFWorkImage& image, KInt32 energyThreshold, KFWorkImage& orientation,
                            KFWorkImage& coherence) {
-  const KInt32 columns = orientation.Width(), rows = orientation.Height();
-  struct Sums {
-    KInt64 xx, yy, xy;
-  };
-  KListOf<Sums> blocks;
+  const KInt32 columns = orientation.Width(), rows = orientation.Height(), width = columns * kfBlockSize;
   KListOf<KInt16> gradients;
-  KListOf<KInt32> means;
-  K_TRY(blocks.SetCount(columns * rows));
+  KListOf<KInt32> sums, blocks, means;
   K_TRY(gradients.SetCount(2 * image.Width()));
+  K_TRY(sums.SetCount(3 * width));
+  K_TRY(blocks.SetCount(3 * columns * rows));
   K_TRY(means.SetCount(3 * columns));
 
   const Gradient gradient{gradients.begin(), gradients.begin() + image.Width()};
-  for (KInt32 y = 0; y < rows * kfBlockSize; y++) {
-    FindGradients(image, y, gradient);
-    for (KInt32 x = 0; x < columns * kfBlockSize; x++) {
-      Sums& block = blocks[y / kfBlockSize * columns + x / kfBlockSize];
-      block.xx += gradient.x[x] * gradient.x[x];
-      block.yy += gradient.y[x] * gradient.y[x];
-      block.xy += gradient.x[x] * gradient.y[x];
+  const Products columnSums{sums.begin(), sums.begin() + width, sums.begin() + 2 * width};
+  for (KInt32 row = 0; row < rows; row++) {
+    std::fill(sums.begin(), sums.end(), 0);
+    for (KInt32 y = row * kfBlockSize; y < (row + 1) * kfBlockSize; y++) {
+      FindGradients(image, y, gradient);
+      AddProducts(gradient, width, 1, columnSums);
     }
+    for (KInt32 i = 0; i < 3 * width; i++) blocks[row * 3 * columns + i / kfBlockSize] += sums[i];
   }
 
   constexpr KInt32 pixels = 9 * kfBlockSize * kfBlockSize;  // at the rim too
-  const Products mean{means.begin(), means.begin() + columns, means.begin() + 2 * columns};
   for (KInt32 row = 0; row < rows; row++) {
-    for (KInt32 column = 0; column < columns; column++) {
-      Sums sum{pixels / 2, pixels / 2, pixels / 2};
+    for (KInt32 i = 0; i < 3 * columns; i++) {
+      KInt64 sum = pixels / 2;
+      const KInt32 column = i % columns, first = -std::min(column, 1),
+                   last = std::min(columns - 1 - column, 1);
       for (KInt32 y = std::max(0, row - 1); y <= std::min(rows - 1, row + 1); y++)
-        for (KInt32 x = std::max(0, column - 1); x <= std::min(columns - 1, column + 1); x++) {
-          const Sums& block = blocks[y * columns + x];
-          sum = {sum.xx + block.xx, sum.yy + block.yy, sum.xy + block.xy};
-        }
-      mean.xx[column] = KInt32(sum.xx / pixels);
-      mean.yy[column] = KInt32(sum.yy / pixels);
-      mean.xy[column] = KInt32(sum.xy / pixels);
+        for (KInt32 x = first; x <= last; x++) sum += blocks[y * 3 * columns + i + x];
+      means[i] = KInt32(sum / pixels);
     }
+    const Products mean{means.begin(), means.begin() + columns, means.begin() + 2 * columns};
     MeasureCoherence(mean, columns, energyThreshold, coherence[row]);
     Orient(mean, columns, orientation[row]);
   }
