@@ -1,39 +1,13 @@
 #include "core/object/KCore.h"
 
-#include <fcntl.h>
-#include <pty.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <regex>
 #include <thread>
 #include <vector>
 
 #include "core/object/KEvent.h"
-#include "tests/KTest.h"
+#include "tests/KTerminal.h"
 
 namespace {
-
-// Runs the procedure in a process of its own, with a terminal at standard error, and gives what the terminal
-// showed.
-std::string RunAtTerminal(void (*proc)(), int* pExitCode) {
-  int terminal;
-  const pid_t child = forkpty(&terminal, nullptr, nullptr, nullptr);
-  if (child == 0) {
-    proc();
-    std::fflush(nullptr);
-    _exit(testing::Test::HasFailure());
-  }
-  std::string shown;
-  char buffer[4096];
-  for (ssize_t count; (count = read(terminal, buffer, sizeof buffer)) > 0;)
-    shown.append(buffer, std::size_t(count));
-  close(terminal);
-  int status;
-  waitpid(child, &status, 0);
-  *pExitCode = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-  return shown;
-}
 
 void UseTheCoreFromEightThreadsAtOnce() {
   std::atomic<HKType> type;
