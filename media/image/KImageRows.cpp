@@ -2,12 +2,12 @@
 
 #include "media/image/KImageCopy.h"
 
-KResult KImageRows::Init(HKImage hSrcImage, KPixelFormat dstPixelFormat) {
+KResult KImageRows::Init(HKImage hSrcImage, KPixelFormat dstPixelFormat, KBoolean isBlueFirst) {
   hImage = hSrcImage;
   pixelFormat = dstPixelFormat;
-  KSizeType rowSize;
-  K_TRY(KPixelFormatGetRowSize(pixelFormat, hImage->width, 1, &rowSize));
-  K_TRY(KBufferCreate(rowSize, row.Out()));
+  isReverse = isBlueFirst;
+  K_TRY(KPixelFormatGetRowSize(pixelFormat, hImage->width, 1, &size));
+  K_TRY(KBufferCreate(size, row.Out()));
   return KImageConvertPalette(hImage, pixelFormat, nullptr, nullptr, 0, &paletteLength, palette.Out());
 }
 
@@ -17,7 +17,8 @@ KResult KImageRows::Start(KBoolean isBottomUp) {
                         .pPalette = entries.data(),
                         .paletteSize = entries.size(),
                         .paletteLength = paletteLength,
-                        .arpPlanes = &row->ptr};
+                        .arpPlanes = &row->ptr,
+                        .reverse = isReverse};
   return KImageCreatePixelFormatConversion(hImage, rows, isBottomUp * kifBottomUp, conversion.Out());
 }
 

@@ -17,6 +17,7 @@ struct KSample {
   const char* fileName;
   KPixelFormat pixelFormat;
   KInt32 levels;
+  KInt32 tolerance = 0;  // where the file has fewer bits
 };
 
 inline std::vector<KUInt8> KSamplePixel(KUInt32 x, KUInt32 y, const KSample& sample) {  // as 8-bit RGBA
@@ -41,8 +42,9 @@ inline void KTestSample(const KSample& sample) {
   K_OK(KImageCreateFromImage(kpfRgbA8U, 0, image, 0, colours.Out()));
   for (KUInt32 y = 0; y < sampleHeight; y++)
     for (KUInt32 x = 0; x < sampleWidth; x++) {
-      const KUInt8* pPixel = colours->Row(y) + 4 * x;
-      ASSERT_EQ(std::vector(pPixel, pPixel + 4), KSamplePixel(x, y, sample)) << x << ", " << y;
+      const auto expected = KSamplePixel(x, y, sample);
+      for (KInt32 i = 0; i < 4; i++)
+        ASSERT_NEAR(colours->Row(y)[4 * x + i], expected[i], sample.tolerance) << x << ", " << y;
     }
 }
 

@@ -1,0 +1,128 @@
+#include "media/formats/bmp/BmpPixels.h"
+
+#include <cstring>
+
+#include "media/formats/bmp/BmpRuns.h"
+#include "media/image/KPixelFormatConversion.h"
+
+namespace {
+
+// Takes pixels of 16 and 32 bits apart, whatever the masks. The values of narrow channels are looked up.
+class Splitter {
+ public:
+  Splitter(const BmpMasks& masks, KPixelFormat pixelFormat)
+      : channels{masks.red, masks.green, masks.blue, masks.alpha},
+        count(KSampleFormatGetChannelCount(pixelFormat)),
+        isWide(KSampleFormatGetBitsPerChannel(pixelFormat) == 16) {
+    for (KInt32 i = 0; i < count; i++)
+      for (KUInt32 value = 0; !isWide && value <= channels[i].Max(); value++)
+        table[i][value] = KUInt8((Scale(i, value) * 255 + 32767) / 65535);
+  }
+
+  void Split(const KUInt8* pSrc, KInt32 pixelSize, KUInt32 width, KUInt8* pDst) const {
+    for (KUInt32 x = 0; x < width; x++, pSrc += pixelSize) {
+      KUInt32 pixel = 0;
+      std::memcpy(&pixel, pSrc, pixelSize);
+      for (KInt32 i = 0; i < count; i++) {
+        const KUInt32 value = KUInt64(pixel) >> channels[i].shift & channels[i].Max();
+        if (isWide) {
+          const KUInt16 wide = KUInt16(Scale(i, value));
+          std::memcpy(pDst, &wide, sizeof wide);
+          pDst += sizeof wide;
+        } else {
+          *pDst++ = table[i][value];
+        }
+      }
+    }
+  }
+
+ private:
+  KUInt32 Scale(KInt32 channel, KUInt32 value) const {  // to 16 bits; a channel without a mask is 0
+    const KUInt64 max = channels[channel].Max();
+    const KUInt32 scaled = max == 0 ? 0 : KUInt32((KUInt64(value) * 65535 + max / 2) / max);
+    return channel == 3 ? 65535 - scaled : scaled;  // files have the alpha channel inverted
+  }
+
+  BmpMask channels[4];
+  KInt32 count;
+  bool isWide;
+  KUInt8 table[4][256];
+};
+
+// Rows in a layout that conversions know are theirs. NULL: the masks are unusual.
+KResult CreateConversion(const BmpHeader& header, HKImage hImage, HKBuffer hRow,
+                         HKPixelFormatConversion* phConversion) {
+  const bool hasUsualColors =
+      header.redMask == 0xFF0000 && header.greenMask == 0xFF00 && header.blueMask == 0xFF;
+  const bool hasUsualAlpha = header.alphaMask == 0 || header.alphaMask == 0xFF000000;
+  if (header.bitsPerPixel == 16 || (header.bitsPerPixel == 32 && !(hasUsualColors && hasUsualAlpha)))
+    return 0;
+
+  const bool isBottomUp = header.recording == BmpRecording::BottomUp;
+  void* pFirstRow = hImage->Row(isBottomUp ? hImage->height - 1 : 0);
+  const auto palette = KBufferBytes(hImage->palette);
+  KPixelRows dst{.pixelFormat = hImage->pixelFormat,
+                 .pPalette = palette.data(),
+                 .paletteSize = palette.size(),
+                 .paletteLength = hImage->paletteLength,
+                 .arpPlanes = &pFirstRow,
+                 .stride = isBottomUp ? -KSSizeType(hImage->stride) : KSSizeType(hImage->stride)};
+  if (hImage->height == 1) dst.stride = 0;
+  KPixelRows src = dst;
+  if (header.bitsPerPixel == 32) src.pixelFormat = kpfRgbA8U;
+  src.arpPlanes = &hRow->ptr;
+  src.stride = 0;
+  src.reverse = header.bitsPerPixel >= 24;
+  return KPixelFormatConversionCreate(dst, src, hImage->width, phConversion);
+}
+
+KResult ReadRows(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage) {
+  KRef<KBuffer> row;
+  K_TRY(KBufferCreate(header.stride, row.Out()));
+  KRef<KPixelFormatConversion> conversion;
+  K_TRY(CreateConversion(header, hImage, row, conversion.Out()));
+  BmpMasks masks;
+  K_TRY(header.GetMasks(&masks));
+  const Splitter splitter(masks, hImage->pixelFormat);
+  const KUInt8* pRow = KBufferBytes(row).data();
+  const KSizeType unpaddedSize = (hImage->width * header.bitsPerPixel + 7) / 8;
+  for (KUInt32 line = 0; line < hImage->height; line++) {
+    const bool isLast = line + 1 == hImage->height;  // files may end right after its pixels
+    K_TRY(KBinaryReaderReadBytes(hReader, row->ptr, isLast ? unpaddedSize : header.stride, true, nullptr));
+    KUInt8* pDst = hImage->Row(header.recording == BmpRecording::BottomUp ? hImage->height - 1 - line : line);
+    if (!conversion) {
+      splitter.Split(pRow, KInt32(header.bitsPerPixel / 8), hImage->width, pDst);
+      continue;
+    }
+    K_TRY(conversion->ConvertRow());
+    if (header.alphaMask != 0 && header.bitsPerPixel == 32)
+      for (KUInt32 x = 0; x < hImage->width; x++) pDst[4 * x + 3] ^= 0xFF;
+  }
+  return 0;
+}
+
+KResult SetPalette(const BmpHeader& header, HKImage hImage) {
+  if (!header.palette || !KSampleFormatIsIndexed(hImage->pixelFormat)) return 0;
+  const KUInt8* pEntry = KBufferBytes(header.palette).data();
+  KUInt8 colors[256 * 3], *pColor = colors;
+  for (KUInt32 i = 0; i < header.colorsUsed; i++, pEntry += header.PaletteEntrySize())
+    for (int channel = 2; channel >= 0; channel--) *pColor++ = pEntry[channel];
+  return KImageSetPaletteFromMemory(hImage, colors, header.colorsUsed * 3, KInt32(header.colorsUsed));
+}
+
+}  // namespace
+
+KResult BmpReadPixels(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage) {
+  K_TRY(SetPalette(header, hImage));
+  switch (header.compression) {
+    case BmpCompression::Uncompressed:
+    case BmpCompression::BitFields:
+      return ReadRows(hReader, header, hImage);
+    case BmpCompression::Rle4:
+    case BmpCompression::Rle8:
+    case BmpCompression::Rle24:
+      return BmpReadRuns(hReader, header, hImage);
+    default:
+      return KErrorReportW(keNotImplemented);
+  }
+}

@@ -1,0 +1,93 @@
+#include "media/formats/bmp/BmpReader.h"
+
+#include "core/object/KType.h"
+#include "core/services/KMemoryStream.h"
+#include "media/formats/KResolution.h"
+#include "media/formats/bmp/BmpInfo.h"
+#include "media/formats/bmp/BmpPixels.h"
+
+K_OBJECT_TYPE(BmpReader, KImageReader)
+
+// No memory for pixels that the stream doesn't have. Runs can leave out any number of them, so that a small
+// file may well hold a large image; but not one beyond all measure.
+static KResult CheckLength(HKStream hStream, const BmpInfo& info) {
+  if (!hStream->canSeek || info.height == 0) return 0;
+  KInt64 position, length;
+  K_TRY(KStreamGetPosition(hStream, &position));
+  K_TRY(KStreamGetLength(hStream, &length));
+  const BmpHeader& header = info.header;
+  const KUInt64 rest = length > position ? length - position : 0;
+  const KUInt64 rowSize = (info.width * header.bitsPerPixel + 7) / 8;
+  if (header.compression == BmpCompression::Uncompressed || header.compression == BmpCompression::BitFields)
+    return rest < (info.height - 1) * header.stride + rowSize ? KErrorReportW(keEndOfStream) : KResult(0);
+  constexpr KUInt64 alwaysAllowed = 1 << 26, longestRun = 255;
+  return rowSize * info.height > std::max(alwaysAllowed, rest * longestRun) ? KErrorReportW(keFormat)
+                                                                            : KResult(0);
+}
+
+static KResult CreateImage(HBmpInfo hInfo, KUInt32 flags, HKImage* phImage) {
+  const BmpHeader& header = hInfo->header;
+  KPixelFormat pixelFormat;
+  K_TRY(header.GetPixelFormat(&pixelFormat));
+  K_TRY(
+      KImageCreate(pixelFormat, std::max(hInfo->width, 1u), std::max(hInfo->height, 1u), 0, flags, phImage));
+  (*phImage)->horzResolution = KPixelsPerInch(header.horzResolution);
+  (*phImage)->vertResolution = KPixelsPerInch(header.vertResolution);
+  return 0;
+}
+
+static KResult ReadPixels(HKBinaryReader hReader, const BmpInfo& info, HKImage hImage) {
+  return info.width > 0 && info.height > 0 ? BmpReadPixels(hReader, info.header, hImage) : KResult(0);
+}
+
+KResult BmpReader::Open(KUInt32) {
+  return KBinaryReaderCreate(stream, KByteOrder::LittleEndian, reader.Out());
+}
+
+KResult BmpReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage, KBoolean* pRead) {
+  K_NOT_NULL(hInfo);
+  const auto hBmpInfo = static_cast<HBmpInfo>(hInfo);
+  K_TRY(hBmpInfo->header.ReadFile(reader, &hInfo->width, &hInfo->height));
+  *pRead = true;
+  if (!phImage) return 0;
+  if (const KUInt32 offset = hBmpInfo->header.offsetToBits) {
+    if (startPosition > std::numeric_limits<KInt64>::max() - offset) return KErrorReportW(keOverflow);
+    K_TRY(KBinaryReaderSetPosition(reader, startPosition + offset));
+  }
+  K_TRY(CheckLength(stream, *hBmpInfo));
+  KRef<KImage> image;
+  K_TRY(CreateImage(hBmpInfo, flags, image.Out()));
+  K_TRY(ReadPixels(reader, *hBmpInfo, image));
+  *phImage = image.Detach();
+  return 0;
+}
+
+static KResult CreateMemoryReader(const void* pData, KSizeType size, HKBinaryReader* phReader) {
+  KRef<KMemoryStream> stream;
+  K_TRY(
+      KMemoryStreamCreateFromMemory(const_cast<void*>(pData), size, KFileAccess::Read, false, stream.Out()));
+  return KBinaryReaderCreate(stream, KByteOrder::LittleEndian, phReader);
+}
+
+KResult KImageCreateFromBitmapInfo(const void* pBitmapInfo, KSizeType bitmapInfoSize, const void* pBits,
+                                   KSizeType bitsSize, KUInt32 flags, HKImage* phImage) {
+  K_NOT_NULL(pBitmapInfo);
+  if (bitsSize > 0) K_NOT_NULL(pBits);
+  K_NOT_NULL(phImage);
+  KRef<KBinaryReader> reader;
+  KRef<BmpInfo> info;
+  K_TRY(CreateMemoryReader(pBitmapInfo, bitmapInfoSize, reader.Out()));
+  K_TRY(KCreate(info.Out()));
+  info->header.version = BmpVersion::Two;  // an information header
+  K_TRY(info->header.ReadInformation(reader, &info->width, &info->height));
+  if (pBits) {
+    K_TRY(CreateMemoryReader(pBits, bitsSize, reader.Out()));
+    K_TRY(CheckLength(reader->stream, *info));
+  }
+  KRef<KImage> image;
+  K_TRY(CreateImage(info, flags & ~0xFF00u, image.Out()));
+  if (pBits) K_TRY(ReadPixels(reader, *info, image));
+  image->info = info;
+  *phImage = image.Detach();
+  return 0;
+}

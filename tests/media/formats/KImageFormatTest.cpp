@@ -1,0 +1,114 @@
+#include "media/image/KImageFormat.h"
+
+#include <cstring>
+
+#include "core/services/KMemoryStream.h"
+#include "media/formats/png/PngInfo.h"
+#include "media/image/KImageRotateFlip.h"
+#include "tests/media/formats/FormatTest.h"
+
+namespace {
+
+std::string FormatOf(HKImageInfo hInfo) {
+  KRef<KImageFormat> format;
+  KRef<KString> name;
+  EXPECT_EQ(KImageInfoGetFormat(hInfo, format.Out()), 0);
+  if (!format) return "none";
+  EXPECT_EQ(KImageFormatGetName(format, name.Out()), 0);
+  return KTestText(name);
+}
+
+KRef<KImageFormat> Format(KResult (*get)(HKImageFormat*)) {
+  KRef<KImageFormat> format;
+  EXPECT_EQ(get(format.Out()), 0);
+  return format;
+}
+
+}  // namespace
+
+TEST(KImageFormatTest, FindsTheFormatFromWhereTheStreamStands) {
+  const KRef<KImage> image = KTestImage(kpfGrayscale8U, 40, 30);
+  KRef<KBuffer> file;
+  K_OK(KImageSaveToMemory(image, nullptr, nullptr, 0, file.Out()));
+  KRef<KMemoryStream> stream;
+  K_OK(KMemoryStreamCreate(stream.Out()));
+  K_OK(KStreamWrite(stream, "BM\x89PN", 5));
+  K_OK(KStreamWriteBuffer(stream, file));
+  K_OK(KStreamSetPosition(stream, 5));
+  KRef<KImageReader> reader;
+  KRef<KImage> read;
+  K_OK(KImageFormatCreateReader(nullptr, stream, 0, reader.Out()));
+  K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
+  EXPECT_EQ(KTestPixels(read), KTestPixels(image));
+  EXPECT_EQ(FormatOf(read->info), "PNG");
+  KSizeType size;
+  K_OK(KImageReaderGetSize(reader, &size));
+  EXPECT_LE(size, file->size);
+  EXPECT_GT(size, file->size - 20);  // the file's end is left unread
+
+  K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
+  EXPECT_EQ(read, nullptr);  // there is one image only
+}
+
+TEST(KImageFormatTest, KnowsNoFormatOfShortData) {
+  KRef<KMemoryStream> stream;
+  K_OK(KMemoryStreamCreate(stream.Out()));
+  K_OK(KStreamWrite(stream, "\x89PNG", 4));
+  K_OK(KStreamSetPosition(stream, 1));
+  KRef<KImageReader> reader;
+  K_OK(KImageFormatFindReader(stream, 0, reader.Out()));
+  EXPECT_EQ(reader, nullptr);
+  EXPECT_EQ(stream->position, 1);
+  KRef<KImage> image;
+  K_FAILS("-6 No image format found that supports the specified stream",
+          KImageCreateFromMemory("\x89PNG", 4, nullptr, 0, nullptr, image.Out()));
+}
+
+TEST(KImageFormatTest, WritesOneImageToAFile) {
+  const KRef<KImage> image = KTestImage(kpfGrayscale8U, 5, 5);
+  KRef<KImageWriter> writer;
+  KRef<KBuffer> before, after;
+  K_OK(KImageFormatCreateWriterToMemory(Format(KImageFormatGetPng), 0, writer.Out()));
+  K_OK(KImageWriterWrite(writer, image, nullptr, 0));
+  K_OK(KImageWriterGetBuffer(writer, before.Out()));
+  K_FAILS("-6 Multiple frames are not supported by the image writer",
+          KImageWriterWrite(writer, image, nullptr, 0));
+  K_OK(KImageWriterGetBuffer(writer, after.Out()));
+  ASSERT_EQ(before->size, after->size);
+  EXPECT_EQ(std::memcmp(before->ptr, after->ptr, before->size), 0);
+}
+
+TEST(KImageFormatTest, WritesImagesUpright) {
+  const KRef<KImage> image = KTestImage(kpfRgb8U, 5, 3);
+  KRef<PngInfo> info;
+  K_OK(KCreate(info.Out()));
+  info->compressionLevel = 1;
+  info->transform = KImageRotateFlipType::Rotate90;
+  KRef<KImage> expected;
+  K_OK(KImageRotateFlip(image, KImageRotateFlipType::Rotate90, expected.Out()));
+  for (const auto getFormat : {KImageFormatGetPng, KImageFormatGetBmp}) {
+    const KRef<KImage> read = KTestSavedAndRead(image, Format(getFormat), info);
+    EXPECT_EQ(read->width, 3u);
+    EXPECT_EQ(KTestPixels(read), KTestPixels(expected));
+  }
+  EXPECT_EQ(info->transform, KImageRotateFlipType::Rotate90);
+}
+
+TEST(KImageFormatTest, SavesInTheFormatThatFits) {
+  const KRef<KImage> image = KTestImage(kpfRgb8U, 5, 3);
+  const KRef<KImageFormat> bmp = Format(KImageFormatGetBmp);
+  EXPECT_EQ(FormatOf(KTestSavedAndRead(image, nullptr)->info), "PNG");
+  const KRef<KImage> fromBmp = KTestSavedAndRead(image, bmp);
+  EXPECT_EQ(FormatOf(KTestSavedAndRead(fromBmp, nullptr)->info), "BMP");
+
+  HKObject hClone;
+  K_OK(KObjectClone(fromBmp, &hClone));
+  KRef<KImage> clone;
+  *clone.Out() = static_cast<HKImage>(hClone);
+  EXPECT_EQ(KTestPixels(clone), KTestPixels(image));
+  EXPECT_EQ(FormatOf(clone->info), "BMP");
+  KRef<KMemoryStream> stream;
+  K_OK(KMemoryStreamCreate(stream.Out()));
+  K_OK(clone->Save(stream, 0));
+  EXPECT_EQ(std::memcmp(stream->buffer->ptr, "BM", 2), 0);
+}
