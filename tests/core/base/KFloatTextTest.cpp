@@ -3,6 +3,7 @@
 #include <cmath>
 #include <random>
 
+#include "core/base/KDigits.h"
 #include "tests/KTest.h"
 
 namespace {
