@@ -4,6 +4,17 @@
 #include <cstring>
 
 #include "biometrics/fingers/KFWindowRows.h"
+#include "core/base/KVectorised.h"
+
+K_VECTORISED static void Stretch(const KUInt8* values, const KUInt8* deviations, KInt32 width,
+                                 KUInt8* means) {
+  for (KInt32 x = 0; x < width; x++) {
+    const KInt32 low = std::max(0, means[x] - deviations[x]), high = std::min(255, means[x] + deviations[x]);
+    const KInt32 above = std::clamp<KInt32>(values[x], low, high) - low;
+    const float stretched = (above * 255 + 0.5f) / std::max(1, high - low);  // exact once rounded down
+    means[x] = low == high ? values[x] : KUInt8(KInt32(stretched));
+  }
+}
 
 KResult KFBoxMean(KFWorkImage& image, KInt32 radius) {
   KFWorkImage source;
@@ -24,16 +35,7 @@ KResult KFNormalizeContrast(const KFWorkImage& image, KFWorkImage& mean, KInt32 
                  [](KInt32 value, KInt32 m) { return KUInt8(std::abs(value - m)); });
   KFWindowRows rows;
   K_TRY(rows.Init(deviation, radius));
-  for (KInt32 y = 0; y < image.Height(); y++) {
-    const KUInt8 *value = image[y], *reach = rows.NextMeans();
-    KUInt8* result = mean[y];
-    for (KInt32 x = 0; x < image.Width(); x++) {
-      const KInt32 low = std::max(0, result[x] - reach[x]), high = std::min(255, result[x] + reach[x]);
-      const KInt32 above = std::clamp<KInt32>(value[x], low, high) - low;
-      const float stretched = (above * 255 + 0.5f) / std::max(1, high - low);  // exact once rounded down
-      result[x] = low == high ? value[x] : KUInt8(KInt32(stretched));
-    }
-  }
+  for (KInt32 y = 0; y < image.Height(); y++) Stretch(image[y], rows.NextMeans(), image.Width(), mean[y]);
   return 0;
 }
 

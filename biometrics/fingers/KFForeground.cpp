@@ -3,6 +3,13 @@
 #include <algorithm>
 
 #include "biometrics/fingers/KFWindowRows.h"
+#include "core/base/KVectorised.h"
+
+K_VECTORISED static void MarkBackground(const KInt32* clear, KInt32 enough, KInt32 width,
+                                        KUInt8* orientation) {
+  for (KInt32 x = 0; x < width; x++)
+    orientation[x] = (orientation[x] & ~kfBackground) | (clear[x] > enough ? 0 : kfBackground);
+}
 
 KResult KFForegroundMask(const KFWorkImage& coherence, const KFSingularPoints& points, KInt32 radius,
                          KInt32 coherenceThreshold, KInt32 singularPointMargin, KFWorkImage& orientation) {
@@ -13,11 +20,9 @@ KResult KFForegroundMask(const KFWorkImage& coherence, const KFSingularPoints& p
   KFWindowRows rows;
   K_TRY(rows.Init(clear, radius));
   const KInt32 enough = (2 * radius + 1) * (2 * radius + 1) / 2;  // at the rim too
-  for (KInt32 y = 0; y < coherence.Height(); y++) {
-    const KInt32* sums = rows.NextSums();
-    for (KInt32 x = 0; x < coherence.Width(); x++)
-      if (sums[x] <= enough && !points.AreNear({x, y}, singularPointMargin))
-        orientation[y][x] |= kfBackground;
-  }
+  for (KInt32 y = 0; y < coherence.Height(); y++)
+    MarkBackground(rows.NextSums(), enough, coherence.Width(), orientation[y]);
+  points.ForEachPixelNear(orientation, singularPointMargin,
+                          [&](KInt32 x, KInt32 y) { orientation[y][x] &= ~kfBackground; });
   return 0;
 }

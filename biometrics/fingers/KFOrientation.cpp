@@ -225,7 +225,7 @@ KResult KFRefineOrientation(const KFWorkImage& image, const KFSingularPoints& po
   const KInt32 range = r.ceiling - r.floor;
   for (KInt32 clarity = 0; clarity < 256; clarity++) {
     const KInt32 missing = std::max(0, r.ceiling - std::max(clarity, r.floor));
-    counts[clarity] = KUInt8(range ? r.base + (missing * r.steps + range / 2) / range : r.base);
+    counts[clarity] = (range ? r.base + (missing * r.steps + range / 2) / range : r.base) & kfSmoothingCount;
   }
   ProductRows rows;
   K_TRY(rows.Init(image, r.radius));
@@ -236,13 +236,13 @@ KResult KFRefineOrientation(const KFWorkImage& image, const KFSingularPoints& po
     const Products means = rows.Next();
     MeasureCoherence(means, image.Width(), 0, clarity.begin());
     Orient(means, image.Width(), refined.begin());
+    KUInt8 *direction = orientation[y], *code = density[y];
     for (KInt32 x = 0; x < image.Width(); x++) {
-      const KUInt8 background = orientation[y][x] & kfBackground;
-      orientation[y][x] = background | refined[x];
-      KUInt8 count = counts[clarity[x]] & kfSmoothingCount;
-      if (count && (background || points.AreNear({x, y}, r.margin))) count = 0;
-      density[y][x] = (density[y][x] & ~kfSmoothingCount) | count;
+      const KUInt8 background = direction[x] & kfBackground;
+      direction[x] = background | refined[x];
+      code[x] = (code[x] & ~kfSmoothingCount) | (background ? 0 : counts[clarity[x]]);
     }
   }
+  points.ForEachPixelNear(image, r.margin, [&](KInt32 x, KInt32 y) { density[y][x] &= ~kfSmoothingCount; });
   return 0;
 }

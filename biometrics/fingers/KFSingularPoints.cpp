@@ -131,16 +131,6 @@ struct Cluster {
 
 }  // namespace
 
-bool KFSingularPoints::AreNear(KFPixel p, KInt32 distance) const {
-  const auto isNear = [=](const auto& point) {
-    const KInt32 dx = point.x - p.x, dy = point.y - p.y;
-    return dx * dx + dy * dy < distance * distance;
-  };
-  return std::any_of(cores.begin(), cores.end(), isNear) ||
-         std::any_of(deltas.begin(), deltas.end(), isNear) ||
-         std::any_of(doubleCores.begin(), doubleCores.end(), isNear);
-}
-
 KInt32 KFPoincareIndex(const KUInt8* ring, KInt32 count) {
   KInt32 sum = 0, previous = ring[count - 1];
   for (KInt32 i = 0; i < count; i++) {

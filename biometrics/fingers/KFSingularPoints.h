@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <algorithm>
+
 #include "biometrics/fingers/KFSkeleton.h"
 #include "biometrics/fingers/KFWorkImage.h"
 #include "biometrics/model/KFTypes.h"
@@ -21,7 +23,19 @@ struct KFSingularPoints {
   KListOf<KFDelta> deltas;
   KListOf<KFDoubleCore> doubleCores;
 
-  bool AreNear(KFPixel p, KInt32 distance) const;  // one of them at least
+  // Visits the pixels of an image that lie at less than `distance` from one of the points, some repeatedly.
+  template <class F>
+  void ForEachPixelNear(const KFWorkImage& image, KInt32 distance, F visit) const {
+    const auto visitAround = [&](const auto& points) {
+      for (const auto& p : points)
+        for (KInt32 y = std::max(0, p.y - distance); y < std::min(image.Height(), p.y + distance); y++)
+          for (KInt32 x = std::max(0, p.x - distance); x < std::min(image.Width(), p.x + distance); x++)
+            if ((x - p.x) * (x - p.x) + (y - p.y) * (y - p.y) < distance * distance) visit(x, y);
+    };
+    visitAround(cores);
+    visitAround(deltas);
+    visitAround(doubleCores);
+  }
 };
 
 // How often the direction turns by half around a ring of orientations: 1 at a core, -1 at a delta; 0 when
