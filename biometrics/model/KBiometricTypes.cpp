@@ -1,5 +1,6 @@
 #include "biometrics/model/KBiometricTypes.h"
 
+#include "core/base/KFormat.h"
 #include "core/object/KType.h"
 
 static constexpr KMember qualityBlockFields[] = {
@@ -7,6 +8,12 @@ static constexpr KMember qualityBlockFields[] = {
     KFieldOf<&KBiometricQualityBlock::vendorId>(u"qualityAlgorithmVendorId"),
     KFieldOf<&KBiometricQualityBlock::algorithmId>(u"qualityAlgorithmId"),
 };
+
+static KResult Text(const KBiometricQualityBlock& value, HKString* phString) {
+  return KStringFormatW(phString,
+                        u"{{QualityScore={BT}, QualityAlgorithmVendorId={US}, QualityAlgorithmId={US}}}",
+                        value.score, value.vendorId, value.algorithmId);
+}
 
 K_ENUM_TYPE(KBiometricStatus)
 K_ENUM_TYPE(KBiometricType)
@@ -18,7 +25,14 @@ K_ENUM_TYPE(KMFusionType)
 K_ENUM_TYPE(KAnomalousMatchingMode)
 K_ENUM_TYPE(BiometricTemplateFormat)
 K_STATIC_TYPE(KBiometricTypes)
-K_STRUCT_TYPE(KBiometricQualityBlock, .fields = qualityBlockFields)
+K_STRUCT_TYPE(KBiometricQualityBlock, .toString = KTextOf<Text>, .fields = qualityBlockFields)
+
+KResult KBiometricQualityToString(KUInt8 value, HKString* phString) {
+  K_NOT_NULL(phString);
+  if (value == kbqUnknown) return KStringCreate(u"Unknown", phString);
+  if (value == kbqFailed) return KStringCreate(u"Failed", phString);
+  return KStringFormatW(phString, value <= 100 ? u"{BT}%" : u"{BT}", value);
+}
 
 KResult KBiometricQualityBlockIsValid(const KBiometricQualityBlock* pValue, KBoolean* pIsValid) {
   K_NOT_NULL(pValue);

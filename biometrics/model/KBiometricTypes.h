@@ -52,6 +52,7 @@ K_DECLARE_TYPE(KBiometricTypes);
 // The byte of a quality, a confidence or a liveness: a percentage, or why there is none.
 inline constexpr KUInt8 kbqUnknown = 254, kbqFailed = 255;
 constexpr bool KBiometricQualityIsValid(KUInt8 value) { return value <= 100 || value >= kbqUnknown; }
+KResult KBiometricQualityToString(KUInt8 value, HKString* phString);
 
 struct KBiometricQualityBlock {  // one score of one quality algorithm
   KUInt8 score = 0;              // never kbqUnknown

@@ -19,6 +19,7 @@ KInt32 SlotsInUse(const KFNeighbors& entry) { return std::max(sectorSlots, entry
 KResult EmptyTables(KFSubRecord& subRecord) {
   K_TRY(subRecord.neighbors.SetCount(subRecord.minutiae.count));
   std::ranges::fill(subRecord.neighbors, KFNeighbors{});
+  subRecord.areTiesCurrent = true;
   return 0;
 }
 
@@ -87,6 +88,7 @@ void MergeEightToFour(KFSubRecord& subRecord) {
     std::fill(entry.slots + 4, entry.slots + 8, KFMinutiaNeighbor{});
     entry.count = 4;
   }
+  subRecord.areTiesCurrent = false;
   if (!IsPacked(subRecord)) KFSubRecordUnpackNeighbors(&subRecord);
 }
 

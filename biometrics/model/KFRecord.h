@@ -52,7 +52,8 @@ struct KFRecord final : KObject {
 
   bool IsPalm() const { return KFPositionIsPalm(position); }
   bool Has(KInt32 subRecord) const { return subRecord == 0 || KInt32(subRecordTypes) >> (subRecord - 1) & 1; }
-  bool HoldsPoint(KInt32 x, KInt32 y) const;  // a feature may stand there
+  KInt32 MaxMinutiaCount() const { return IsPalm() ? 65535 : 255; }  // of one sub-record
+  bool HoldsPoint(KInt32 x, KInt32 y) const;                         // a feature may stand there
 };
 K_DECLARE_TYPE(KFRecord);
 

@@ -9,8 +9,6 @@ namespace {
 
 using Type = KFRidgeCountsType;
 
-constexpr KInt32 maxFingerMinutiae = 255, maxPalmMinutiae = 65535;
-
 bool HasSectors(const KFSubRecord& subRecord) {
   return KFRidgeCountsTypeGetSectorCount(subRecord.record->ridgeCountsType) > 0;
 }
@@ -83,7 +81,7 @@ KResult KFSubRecordGetOwner(HKFSubRecord hSubRecord, HKFRecord* phValue) {
 KResult KFSubRecordClear(HKFSubRecord hSubRecord) {
   K_SUB_RECORD(hSubRecord);
   hSubRecord->kind = 255;
-  hSubRecord->areNeighborsCurrent = true;
+  hSubRecord->areNeighborsCurrent = hSubRecord->areTiesCurrent = true;
   hSubRecord->neighborsType = hSubRecord->record->ridgeCountsType;
   K_TRY(hSubRecord->minutiae.Clear());
   return hSubRecord->neighbors.Clear();
@@ -106,6 +104,7 @@ KResult KFSubRecordCopy(HKFSubRecord hSubRecord, HKFSubRecord hSrcSubRecord) {
   hSubRecord->kind = hSrcSubRecord->kind;
   hSubRecord->areNeighborsCurrent = hSrcSubRecord->areNeighborsCurrent;
   hSubRecord->neighborsType = hSrcSubRecord->neighborsType;
+  hSubRecord->areTiesCurrent = hSrcSubRecord->areTiesCurrent;
   return 0;
 }
 
@@ -163,8 +162,7 @@ KResult KFSubRecordInsertMinutia(HKFSubRecord hSubRecord, KInt32 index, const KF
   KFMinutia minutia;
   K_TRY(CheckMinutia(*hSubRecord, pValue, &minutia));
   const KInt32 count = hSubRecord->minutiae.count;
-  if (count >= (hSubRecord->record->IsPalm() ? maxPalmMinutiae : maxFingerMinutiae))
-    return KErrorReportW(keInvalidOperation);
+  if (count >= hSubRecord->record->MaxMinutiaCount()) return KErrorReportW(keInvalidOperation);
   K_IN_RANGE(index, 0, count);
   K_TRY(KFSubRecordUpdate(hSubRecord));
   K_TRY(hSubRecord->minutiae.Reserve(count + 1));

@@ -20,6 +20,7 @@ struct KFSubRecord final : KObject {
   KListOf<KFNeighbors> neighbors;  // one entry a minutia
   bool areNeighborsCurrent = true;
   KFRidgeCountsType neighborsType = KFRidgeCountsType::None;  // what the entries were made for
+  bool areTiesCurrent = true;  // false: of equally near neighbours the entries may name others than the rule
 
   KResult Add(const KFMinutia& minutia) {  // without neighbours, unchecked
     K_TRY(neighbors.Add({}));

@@ -36,6 +36,7 @@ static_assert(sizeof(KFMinutiaNeighbor) == 8);
 K_DECLARE_TYPE(KFMinutiaNeighbor);
 
 inline constexpr KInt32 kfNoAngle = -1;
+KResult KFAngleToString(KInt32 value, HKString* phString);
 
 struct KFCore {
   KUInt16 x = 0, y = 0;

@@ -212,6 +212,15 @@ constexpr KUInt32 KAbilitiesOf() {
   K_TYPE_GETTER(Type, .kind = ktkStruct, .moduleOf = K_MODULE, \
                 .value = &KValueOperationsOf<Type> __VA_OPT__(, ) __VA_ARGS__)
 
+// A struct's text form from a function of the value: .toString = KTextOf<TextOfPoint>
+template <auto text>
+KResult KTextOf(const void* pValue, HKString, HKString* phValue) {
+  const auto call = [=]<class T>(KResult (*function)(const T&, HKString*)) {
+    return function(*static_cast<const T*>(pValue), phValue);
+  };
+  return call(text);
+}
+
 K_DECLARE_TYPE(KUInt8);
 K_DECLARE_TYPE(KInt8);
 K_DECLARE_TYPE(KUInt16);

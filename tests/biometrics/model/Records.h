@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <random>
 
 #include "biometrics/model/KFRecord.h"
