@@ -165,6 +165,7 @@ KResult KFSubRecordResetMinutiaNeighbors(HKFSubRecord hSubRecord, KBoolean disca
 
 KResult KFSubRecordUpdate(HKFSubRecord hSubRecord) {
   K_SUB_RECORD(hSubRecord);
+  if (!hSubRecord->isDecoded) K_TRY(KFSubRecordDecode(hSubRecord));
   if (!hSubRecord->areNeighborsCurrent) K_TRY(Complete(*hSubRecord));
   const Type type = hSubRecord->record->ridgeCountsType;
   if (hSubRecord->neighborsType == type) return 0;

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr KInt32 maxFingerCoordinate = 2047, maxPalmCoordinate = 16383;
-
 // What a collection accepts: valid values, and no more than it may hold.
 KResult InvalidValue() { return KErrorReportW(keArgument, u"Value pValue points to is invalid", u"pValue"); }
 KResult CheckRoom(KInt32 count, KInt32 maxCount, KInt32 replacedIndex) {
@@ -72,7 +70,7 @@ constexpr KMember properties[] = {
     KPropertyOf<KFRecordGetHeight>(u"Height"),
     KPropertyOf<KFRecordGetHorzResolution>(u"HorzResolution"),
     KPropertyOf<KFRecordGetVertResolution>(u"VertResolution"),
-    KFieldOf<&KFRecord::imageIndex>(u"ImageIndex").Range(-1, 100),
+    KFieldOf<&KFRecord::imageIndex>(u"ImageIndex").Range(-1, KFRecord::maxImageIndex),
     KFieldOf<&KFRecord::globalOrientation>(u"GlobalOrientation").Range(-1, 255),
     KPropertyOf<KFRecordGetPosition, KFRecordSetPosition>(u"Position"),
     KPropertyOf<KFRecordGetImpressionType, KFRecordSetImpressionType>(u"ImpressionType"),
@@ -137,12 +135,14 @@ KResult KFRecord::Clone(HKObject* phClone) {
   return 0;
 }
 
-bool KFRecord::HoldsPoint(KInt32 x, KInt32 y) const {
-  const KInt32 max = IsPalm() ? maxPalmCoordinate : maxFingerCoordinate;
-  if (x > max || y > max) return false;
-  return flags & KFR_UNBOUNDED_COORDINATES ||
-         ((x * horzResolution + 250) / 500 < width && (y * vertResolution + 250) / 500 < height);
+// The last coordinate whose pixel, rounded, lies inside the image.
+static KInt32 MaxCoordinate(const KFRecord& record, KInt32 pixelCount, KInt32 resolution) {
+  const KInt32 limit = record.CoordinateLimit();
+  if (record.flags & KFR_UNBOUNDED_COORDINATES) return limit;
+  return std::min(limit, (500 * pixelCount - 251) / resolution);
 }
+KInt32 KFRecord::MaxX() const { return MaxCoordinate(*this, width, horzResolution); }
+KInt32 KFRecord::MaxY() const { return MaxCoordinate(*this, height, vertResolution); }
 
 KResult KFRecordCreateEx(KBoolean isPalm, KUInt16 width, KUInt16 height, KUInt16 horzResolution,
                          KUInt16 vertResolution, KUInt32 flags, HKFRecord* phRecord) {
@@ -184,6 +184,7 @@ KResult KFRecordReset(HKFRecord hRecord) {
   r.hasFingerFeatures = false;
   r.featuresVersion = 0;
   for (const KRef<KFSubRecord>& subRecord : r.subRecords) K_TRY(KFSubRecordClear(subRecord));
+  K_TRY(r.stored.bytes.Clear());
   for (KList* pList : {static_cast<KList*>(&r.cores), static_cast<KList*>(&r.deltas),
                        static_cast<KList*>(&r.doubleCores), static_cast<KList*>(&r.possiblePositions),
                        static_cast<KList*>(&r.qualityBlocks), static_cast<KList*>(&r.blockOrientations),
@@ -245,6 +246,7 @@ KResult KFRecordSetImpressionType(HKFRecord hRecord, KFImpressionType value) {
   const auto suits = [=](KFPosition position) {
     return KFPositionIsCompatibleWithImpressionType(position, value);
   };
+  K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));
   const bool isPalm = KFImpressionTypeIsPalm(value);
   const bool isKept = suits(hRecord->position);
   const KFPosition position = isKept   ? hRecord->position
@@ -320,6 +322,7 @@ KResult KFRecordSetMinutiaFormat(HKFRecord hRecord, KFMinutiaFormat value) {
   using Format = KFMinutiaFormat;
   K_NOT_NULL(hRecord);
   K_VALID_ENUM(value);
+  for (const KRef<KFSubRecord>& subRecord : hRecord->subRecords) K_TRY(KFSubRecordDecode(subRecord));
   const Format removed = hRecord->minutiaFormat & ~value, added = value & ~hRecord->minutiaFormat;
   for (const KRef<KFSubRecord>& subRecord : hRecord->subRecords)
     for (KFMinutia& minutia : subRecord->minutiae) {
@@ -388,6 +391,7 @@ KResult KFRecordClearPossiblePositions(HKFRecord hRecord) {
 #define K_MAIN(Operation, Parameters, ...)                                            \
   KResult KFRecord##Operation Parameters {                                            \
     K_NOT_NULL(hRecord);                                                              \
+    K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));                                 \
     return KFSubRecord##Operation(hRecord->subRecords[0] __VA_OPT__(, ) __VA_ARGS__); \
   }
 K_MAIN(GetMinutiaCount, (HKFRecord hRecord, KInt32* pValue), pValue)
@@ -408,11 +412,13 @@ K_MAIN(SetMinutiaNeighbor,
 
 KResult KFRecordGetMinutiae(HKFRecord hRecord, KFMinutia** parValues, KInt32* pValueCount) {
   K_NOT_NULL(hRecord);
+  K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));
   return KCollectionToArray(hRecord->subRecords[0]->minutiae, parValues, pValueCount);
 }
 
 KResult KFRecordAddMinutia(HKFRecord hRecord, const KFMinutia* pValue, KInt32* pIndex) {
   K_NOT_NULL(hRecord);
+  K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));
   const KInt32 index = hRecord->subRecords[0]->minutiae.count;
   K_TRY(KFRecordInsertMinutia(hRecord, index, pValue));
   if (pIndex) *pIndex = index;

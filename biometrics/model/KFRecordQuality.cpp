@@ -8,7 +8,8 @@ struct NfiqAlgorithm {
   KUInt16 vendorId, id;
 };
 NfiqAlgorithm AlgorithmOf(KUInt16 nfiqVersion) {
-  return nfiqVersion == nfiqVersion1 ? NfiqAlgorithm{0x000F, 0x377D} : NfiqAlgorithm{0x0101, 0x0001};
+  return nfiqVersion == nfiqVersion1 ? NfiqAlgorithm{nfiq1VendorId, nfiq1AlgorithmId}
+                                     : NfiqAlgorithm{nfiq2VendorId, nfiq2AlgorithmId};
 }
 
 constexpr KInt32 maxBlockOrientationsSize = 128;  // in either direction

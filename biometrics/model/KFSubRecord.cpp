@@ -81,7 +81,7 @@ KResult KFSubRecordGetOwner(HKFSubRecord hSubRecord, HKFRecord* phValue) {
 KResult KFSubRecordClear(HKFSubRecord hSubRecord) {
   K_SUB_RECORD(hSubRecord);
   hSubRecord->kind = 255;
-  hSubRecord->areNeighborsCurrent = hSubRecord->areTiesCurrent = true;
+  hSubRecord->isDecoded = hSubRecord->areNeighborsCurrent = hSubRecord->areTiesCurrent = true;
   hSubRecord->neighborsType = hSubRecord->record->ridgeCountsType;
   K_TRY(hSubRecord->minutiae.Clear());
   return hSubRecord->neighbors.Clear();
@@ -89,7 +89,7 @@ KResult KFSubRecordClear(HKFSubRecord hSubRecord) {
 
 KResult KFSubRecordClearMinutiae(HKFSubRecord hSubRecord) {
   K_SUB_RECORD(hSubRecord);
-  const KUInt8 kind = hSubRecord->kind;
+  const KUInt8 kind = hSubRecord->isDecoded ? hSubRecord->kind : hSubRecord->stored.kind;
   K_TRY(KFSubRecordClear(hSubRecord));
   hSubRecord->kind = kind;
   hSubRecord->record->requiresUpdate = true;

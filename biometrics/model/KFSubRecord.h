@@ -12,6 +12,13 @@ using HKFRecord = KFRecord*;
 K_ENUM_SET(KFSubRecordTypes, "KFSRT", None = 0, Inverted = 1, NotFiltered = 2, NotFilteredInverted = 4,
            Light = 8, LightInverted = 16, NotFilteredWithInverted = 7, NotFilteredAndLightWithInverted = 31);
 
+struct KFStoredMinutiae {  // where they lie until they are decoded
+  const KUInt8 *minutiae = nullptr, *ridgeCounts = nullptr;
+  KInt32 count = 0, ridgeCountsSize = 0;
+  KUInt8 kind = 255;
+  bool areTypesSwapped = false;  // ends were stored as bifurcations, and the reverse
+};
+
 // Extraction and matching read the fields; code that fills the lists itself keeps them equally long.
 struct KFSubRecord final : KObject {
   HKFRecord record = nullptr;  // NULL once the record has gone
@@ -21,6 +28,9 @@ struct KFSubRecord final : KObject {
   bool areNeighborsCurrent = true;
   KFRidgeCountsType neighborsType = KFRidgeCountsType::None;  // what the entries were made for
   bool areTiesCurrent = true;  // false: of equally near neighbours the entries may name others than the rule
+
+  bool isDecoded = true;  // false: the lists are empty, KFSubRecordUpdate fills them
+  KFStoredMinutiae stored;
 
   KResult Add(const KFMinutia& minutia) {  // without neighbours, unchecked
     K_TRY(neighbors.Add({}));
@@ -33,6 +43,7 @@ K_DECLARE_TYPE(KFSubRecord);
 KResult KFSubRecordCreate(HKFRecord hRecord, HKFSubRecord* phSubRecord);  // for the record, which ends it
 KResult KFSubRecordGetOwner(HKFSubRecord hSubRecord, HKFRecord* phValue);
 KResult KFSubRecordClear(HKFSubRecord hSubRecord);
+KResult KFSubRecordDecode(HKFSubRecord hSubRecord);                            // nothing when it is decoded
 KResult KFSubRecordCopy(HKFSubRecord hSubRecord, HKFSubRecord hSrcSubRecord);  // behind what it has
 
 KResult KFSubRecordGetKind(HKFSubRecord hSubRecord, KUInt8* pValue);

@@ -6,7 +6,9 @@
 
 K_ENUM(NfiqQuality, "NFQ", Poor = 5, Fair = 4, Good = 3, VeryGood = 2, Excellent = 1, Unknown = 0);
 
-inline constexpr KUInt16 nfiqVersion1 = 0x0100, nfiqVersion2 = 0x0200;  // major and minor
+inline constexpr KUInt16 nfiqVersion1 = 0x0100, nfiqVersion2 = 0x0200;       // major and minor
+inline constexpr KUInt16 nfiq1VendorId = 0x000F, nfiq1AlgorithmId = 0x377D;  // of their quality blocks
+inline constexpr KUInt16 nfiq2VendorId = 0x0101, nfiq2AlgorithmId = 0x0001;
 
 KResult NfiqScoreToQuality(KUInt8 score, NfiqQuality* pNfiqQuality);
 KResult NfiqQualityToScore(NfiqQuality nfiqQuality, KUInt8* pNfiq1);
