@@ -167,18 +167,18 @@ KResult KFPositionGetParts(KFPosition value, const KFPosition* arMissingPosition
   K_VALID_ENUM(value);
   K_NOT_NEGATIVE(missingPositionCount);
   if (missingPositionCount > 0) K_NOT_NULL(arMissingPositions);
-  KUInt32 missing = 0;
+  KUInt64 missing = 0;
   for (KInt32 i = 0; i < missingPositionCount; i++) {
     const Position position = arMissingPositions[i];
     if (position == Position::Unknown || !KFPositionIsSingleFinger(position))
       return KErrorReportW(keArgument, u"One of arMissingPositions elements is invalid",
                            u"arMissingPositions");
-    missing |= 1u << KInt32(position);
+    missing |= KUInt64(1) << KInt32(position);
   }
   KInt32 count = 0;
   for (const KInt32 part : CompositionOf(value).parts) {
     if (part == none) break;
-    if (part >= 0 && missing >> part & 1) continue;
+    if (missing >> part & 1) continue;
     if (arValue) {
       if (count >= valueLength)
         return KErrorReportW(keArgument, u"resultsLength is insufficient", u"resultsLength");
