@@ -10,6 +10,7 @@
 #include "core/base/KString.h"
 
 struct KCallback;
+struct KDescriptors;
 struct KObject;
 struct KObjectSide;
 struct KStream;
@@ -54,7 +55,8 @@ struct KObject {
   virtual KResult GetPropertyValue(HKString hName, KValue** phValue);
   virtual KResult SetPropertyValue(HKString hName, KValue* hValue);
   virtual KResult ResetPropertyValue(HKString hName);
-  virtual KResult OnPropertyChanging(HKString hName);  // a failure keeps the old value
+  virtual KResult OnPropertyChanging(HKString hName);             // a failure keeps the old value
+  virtual KResult AddRuntimeMembers(KDescriptors* pDescriptors);  // that the type doesn't declare
 };
 K_DECLARE_TYPE(KObject);
 
@@ -69,6 +71,12 @@ KResult KObjectSetAtomic(HKObject hValue, HKObject* phVariable);  // variables t
 KResult KObjectGetAtomic(HKObject* phVariable, HKObject* phValue);
 KResult KObjectCopyArray(const HKObject* arhObjects, KInt32 objectCount, HKObject** parhValues,
                          KInt32* pValueCount);
+template <class Objects, class T>  // of a container's KRefs, each with a reference more
+KResult KObjectsToArray(const Objects& objects, T*** parhValues, KInt32* pValueCount) {
+  static_assert(sizeof(*objects.data()) == sizeof(T*));
+  return KObjectCopyArray(reinterpret_cast<const HKObject*>(objects.data()), KInt32(objects.size()),
+                          reinterpret_cast<HKObject**>(parhValues), pValueCount);
+}
 KResult KObjectUnrefArray(HKObject* arhObjects, KInt32 objectCount);
 KResult KObjectFreeArray(HKObject* arhObjects, KInt32 objectCount);
 

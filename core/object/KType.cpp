@@ -113,13 +113,8 @@ KResult RegisterRoots() {
   return 0;
 }
 
-KResult CheckAvailable(HKType hType) {
-  K_NOT_NULL(hType);
-  return hType->variable ? KResult(0) : KErrorReportW(keInvalidOperation, u"KType is not available");
-}
-
 KResult CheckObjectType(HKType hType) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   return hType->declaration.kind & ktkObject
              ? KResult(0)
              : KErrorReportW(keArgument, u"The specified type is not an object type");
@@ -131,6 +126,11 @@ KResult KObjectTypeOf(HKType* phType) { return KTypeGet(objectDeclaration, objec
 K_LINK_TYPE(KObject)
 KResult KTypeTypeOf(HKType* phType) { return KTypeGet(typeDeclaration, typeType, phType); }
 K_LINK_TYPE(KType)
+
+KResult KTypeCheckAvailable(HKType hType) {
+  K_NOT_NULL(hType);
+  return hType->variable ? KResult(0) : KErrorReportW(keInvalidOperation, u"KType is not available");
+}
 
 KResult KTypeRegister(const KTypeDeclaration& declaration, std::atomic<HKType>& variable, HKType* phType) {
   K_NOT_NULL(phType);
@@ -158,7 +158,7 @@ KResult KTypeRegister(const KTypeDeclaration& declaration, std::atomic<HKType>& 
 }
 
 KResult KTypeEnsureInitialized(HKType hType) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   if (hType->isInitialized.load(std::memory_order_acquire) || !(hType->declaration.kind & ktkObject))
     return 0;
   if (KCoreIsShutDown())
@@ -214,33 +214,33 @@ KResult KType::ToString(HKString hFormat, HKString* phValue) {
 }
 
 KResult KTypeGetName(HKType hType, HKString* phValue) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   K_GET(hType, name, phValue);
 }
 
 KResult KTypeGetBaseType(HKType hType, HKType* phValue) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   K_GET(hType, baseType, phValue);
 }
 
 KResult KTypeGetModule(HKType hType, HKModule* phValue) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   K_NOT_NULL(phValue);
   return hType->declaration.moduleOf(phValue);
 }
 
 KResult KTypeGetTypeCode(HKType hType, KTypeCode* pValue) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   K_GET(hType, declaration.typeCode, pValue);
 }
 
 KResult KTypeGetAttributes(HKType hType, KAttributes* pValue) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   K_GET(hType, attributes, pValue);
 }
 
 KResult KTypeIsAssignableFrom(HKType hType, HKType hOtherType, KBoolean* pResult) {
-  K_TRY(CheckAvailable(hType));
+  K_TRY(KTypeCheckAvailable(hType));
   K_NOT_NULL(hOtherType);
   K_NOT_NULL(pResult);
   while (hOtherType && hOtherType != hType) hOtherType = hOtherType->baseType;

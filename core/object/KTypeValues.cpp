@@ -8,8 +8,7 @@
 namespace {
 
 KResult Operations(HKType hType, const KValueOperations** ppOperations) {
-  K_NOT_NULL(hType);
-  if (!hType->variable) return KErrorReportW(keInvalidOperation, u"KType is not available");
+  K_TRY(KTypeCheckAvailable(hType));
   if (!hType->declaration.value) return KErrorReportW(keNotSupported);
   *ppOperations = hType->declaration.value;
   return 0;
@@ -52,7 +51,7 @@ KResult KAssignValue(const KValueOperations& operations, const void* pSource, vo
 }
 
 KResult KTypeGetValueSize(HKType hType, KSizeType* pValue) {
-  const KValueOperations* operations;
+  const KValueOperations* operations = nullptr;
   K_TRY(Operations(hType, &operations));
   K_GET(operations, size, pValue);
 }

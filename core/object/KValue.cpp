@@ -4,6 +4,7 @@
 #include "core/object/KArray.h"
 #include "core/object/KError.h"
 #include "core/object/KProperty.h"
+#include "core/object/KTypeDescriptor.h"
 #include "core/object/KTypeMembers.h"
 
 K_OBJECT_TYPE(KValue, KObject, .typeCode = KTypeCode::Value)
@@ -250,6 +251,22 @@ KResult KValue::SetPropertyValue(HKString hName, HKValue hValue) {
     return KTypeSetValue(element.type, converted.run.values, element.size, element.values, element.size);
   }
   return KObject::SetPropertyValue(hName, hValue);
+}
+
+KResult KValue::AddRuntimeMembers(KDescriptors* pDescriptors) {
+  if (!valueType) return 0;
+  const bool isArray = KHas(attributes, KAttributes::Array);
+  if (!isArray && IsObjectType(valueType))
+    return KTypeDescriptorGetMembers(*static_cast<const HKObject*>(values), pDescriptors);
+  const auto add = [&](const KText& name, KTypeArgument hType, KAttributes memberAttributes) {
+    return KNamedPropertyDescriptorCreate(name, hType, memberAttributes,
+                                          pDescriptors->properties.emplace_back().Out());
+  };
+  for (KInt32 i = 0; isArray && i < valuesLength; i++)
+    K_TRY(add("[" + std::to_string(i) + "]", valueType, KAttributes::Public));
+  for (const KMember& field : valueType->declaration.fields)
+    if (!isArray) K_TRY(add(field.name, field.typeOf, field.attributes));
+  return 0;
 }
 
 KResult KValueGetType(HKValue hValue, HKType* phType) {

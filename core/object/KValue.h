@@ -27,6 +27,7 @@ struct KValue : KObject {
   // What is held has the properties: an object, the fields of a struct, the elements "[0]", "[1]", ...
   KResult GetPropertyValue(HKString hName, KValue** phValue) override;
   KResult SetPropertyValue(HKString hName, KValue* hValue) override;
+  KResult AddRuntimeMembers(KDescriptors* pDescriptors) override;
 };
 using HKValue = KValue*;
 K_DECLARE_TYPE(KValue);
