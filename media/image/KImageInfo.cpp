@@ -11,12 +11,7 @@ static constexpr KMember properties[] = {
 };
 
 K_ENUM_TYPE(KImageCompressionAlgorithm)
-K_OBJECT_TYPE(KImageInfo, KObject, .properties = properties)
-
-KResult KImageInfo::CopyFrom(HKImageInfo hSrcInfo) {
-  transform = hSrcInfo->transform;
-  return 0;
-}
+K_OBJECT_TYPE(KImageInfo, KExpandableObject, .properties = properties)
 
 KResult KImageInfo::FillFromImage(HKImage hImage, KUInt32) {
   width = hImage->width;
@@ -26,15 +21,11 @@ KResult KImageInfo::FillFromImage(HKImage hImage, KUInt32) {
 }
 
 KResult KImageInfo::Clone(HKObject* phClone) {
-  HKObject hObject;
-  K_TRY(KTypeCreateInstance(type, &hObject));
-  KRef<KImageInfo> clone;
-  *clone.Out() = static_cast<HKImageInfo>(hObject);
-  K_TRY(clone->CopyFrom(this));
+  K_TRY(KExpandableObject::Clone(phClone));
+  auto* clone = static_cast<HKImageInfo>(*phClone);
   clone->format = format;
   clone->width = width;
   clone->height = height;
-  *phClone = clone.Detach();
   return 0;
 }
 

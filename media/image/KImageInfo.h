@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "core/object/KExpandableObject.h"
 #include "media/image/KImageFormat.h"
 #include "media/image/KImageRotateFlipType.h"
 
@@ -12,12 +13,11 @@ using HKImage = KImage*;
 K_ENUM(KImageCompressionAlgorithm, "KICA", Unspecified = -1, None = 0, Wsq20 = 1, Jpeg = 2, JpegL = 3,
        JP2 = 4, JP2L = 5, Png = 6, Unknown = 255);
 
-struct KImageInfo : KObject {
+struct KImageInfo : KExpandableObject {
   KRef<KImageFormat> format;  // NULL: the image comes from no file
   KUInt32 width = 0, height = 0;
   KImageRotateFlipType transform = KImageRotateFlipType::Unspecified;  // what sets the stored pixels upright
 
-  virtual KResult CopyFrom(KImageInfo* hSrcInfo);                // the settings, not the size
   virtual KResult FillFromImage(HKImage hImage, KUInt32 flags);  // for a file that is to hold the image
   KResult Clone(HKObject* phClone) override;
 };

@@ -90,9 +90,9 @@ KResult BmpCheckImage(HKImage hImage) {
   return 0;
 }
 
-KResult BmpInfo::CopyFrom(HKImageInfo hSrcInfo) {
-  K_TRY(KImageInfo::CopyFrom(hSrcInfo));
-  if (const auto hBmpInfo = dynamic_cast<HBmpInfo>(hSrcInfo)) header = hBmpInfo->header;
+KResult BmpInfo::CopyFrom(HKObject hSrcObject) {
+  K_TRY(KImageInfo::CopyFrom(hSrcObject));
+  if (const auto hBmpInfo = dynamic_cast<HBmpInfo>(hSrcObject)) header = hBmpInfo->header;
   return 0;
 }
 

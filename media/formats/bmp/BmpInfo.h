@@ -8,7 +8,7 @@
 struct BmpInfo final : KImageInfo {
   BmpHeader header;
 
-  KResult CopyFrom(HKImageInfo hSrcInfo) override;
+  KResult CopyFrom(HKObject hSrcObject) override;
   KResult FillFromImage(HKImage hImage, KUInt32 flags) override;
 };
 using HBmpInfo = BmpInfo*;

@@ -55,12 +55,6 @@ KResult PngCheckImage(HKImage hImage) {
   return 0;
 }
 
-KResult PngInfo::CopyFrom(HKImageInfo hSrcInfo) {
-  K_TRY(KImageInfo::CopyFrom(hSrcInfo));
-  if (const auto hPngInfo = dynamic_cast<HPngInfo>(hSrcInfo)) compressionLevel = hPngInfo->compressionLevel;
-  return 0;
-}
-
 KResult PngInfo::FillFromImage(HKImage hImage, KUInt32 flags) {
   K_TRY(KImageInfo::FillFromImage(hImage, flags));
   K_TRY(PngCheckImage(hImage));

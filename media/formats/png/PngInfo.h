@@ -16,7 +16,6 @@ struct PngInfo final : KImageInfo {
   PngColorType colorType = PngColorType::Gray;
   PngInterlaceMethod interlaceMethod = PngInterlaceMethod::None;
 
-  KResult CopyFrom(HKImageInfo hSrcInfo) override;
   KResult FillFromImage(HKImage hImage, KUInt32 flags) override;
   KResult GetPixelFormat(KPixelFormat* pValue) const;
 };
