@@ -126,7 +126,7 @@ class Growth {
       for (KInt32 j = 0; j < periods; j++) filters.push_back(Filter(i, j, reachInPeriods));
     for (KInt32 i = 0; i < columns * rows; i++) {
       const KInt32 at = i / columns * scale * width + i % columns * scale;
-      const KInt32 direction = (finger.orientation[at] + 1) / 2 % directions;
+      const KInt32 direction = finger.orientation[at] / 2;
       const KInt32 period = KInt32((periodOf[at] - shortest) * periods / (longest - shortest));
       filterOf[i] = KUInt16(direction * periods + std::clamp(period, 0, periods - 1));
     }
@@ -167,7 +167,7 @@ class Growth {
 
   Weights Filter(KInt32 direction, KInt32 periodStep, double reachInPeriods) const {
     const double period = (shortest + (longest - shortest) * (periodStep + 0.5) / periods) / scale;
-    const double turns = double(direction) / (2 * directions), radius = reachInPeriods * period;
+    const double turns = (direction + 0.25) / (2 * directions), radius = reachInPeriods * period;
     double wave[2 * reach + 1][taps] = {}, window[2 * reach + 1][taps] = {};
     double waveSum = 0, windowSum = 0, size = 0;
     for (KInt32 y = -reach; y <= reach; y++)

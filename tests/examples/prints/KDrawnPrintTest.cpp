@@ -40,9 +40,9 @@ TEST(KDrawnPrintTest, ASeedGivesTheSameBytesInEveryBuild) {
     KDrawnPattern pattern;
     KUInt64 finger, print;
   } cases[] = {
-      {KDrawnPattern::Arch, 0xcdff6efccc67df92, 0xe36826a259431f30},
-      {KDrawnPattern::LeftLoop, 0xc665c53caf45bf69, 0x58ca19096cb56aa},
-      {KDrawnPattern::DoubleLoop, 0xf8d7a40fa9fe2940, 0x742cad77bfcaf719},
+      {KDrawnPattern::Arch, 0x198f8476c80208e8, 0xa2db48af7bc162c7},
+      {KDrawnPattern::LeftLoop, 0x37c4eba8d76c5f8f, 0x7707ecec31c6a8b3},
+      {KDrawnPattern::DoubleLoop, 0xf2f1339fb97d7d05, 0x6a5a80918d35a50a},
   };
   for (const auto& c : cases) {
     const KDrawnFinger finger = KDrawFinger(7, c.pattern);
