@@ -6,20 +6,19 @@
 
 namespace {
 
-// Rounds after the digit `last`. Digits count from `zero`, which is 0 or its character.
-void Round(KUInt8* arDigits, KInt32 digitCount, KInt32* pExponent, KInt64 last, KUInt8 zero) {
-  if (last >= digitCount - 1) return;
-  KUInt8* const end = arDigits + digitCount;
-  KUInt8* const dropped = arDigits + std::max<KInt64>(last + 1, 0);
-  const KUInt8 five = zero + 5, nine = zero + 9;
+// Rounds after the digit `last`, which is not the last one. Digits count from `zero`, 0 or its character.
+template <class D>
+void Round(D* arDigits, KInt32 digitCount, KInt32* pExponent, KInt64 last, D zero) {
+  D* const end = arDigits + digitCount;
+  D* const dropped = arDigits + std::max<KInt64>(last + 1, 0);
+  const D five = zero + 5, nine = zero + 9;
   const bool isOdd = last >= 0 && (arDigits[last] - zero) % 2;
   const bool isAboveHalf =
-      *dropped > five ||
-      (*dropped == five && std::any_of(dropped + 1, end, [=](KUInt8 d) { return d != zero; }));
+      *dropped > five || (*dropped == five && std::any_of(dropped + 1, end, [=](D d) { return d != zero; }));
   const bool isUp = last >= -1 && (isAboveHalf || (*dropped == five && isOdd));
   std::fill(dropped, end, zero);
   if (!isUp) return;
-  KUInt8* digit = dropped;
+  D* digit = dropped;
   while (digit > arDigits && digit[-1] == nine) *--digit = zero;
   if (digit > arDigits) {
     digit[-1]++;
@@ -34,9 +33,27 @@ constexpr KInt64 fittingCount = 19;
 constexpr KDouble powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                    1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
 
+// The middle between two doubles has 767 digits at the most: of what comes later, only whether there is
+// anything makes a difference.
+constexpr KInt32 maxCount = 800;
+
+char* CopyDigits(std::u16string_view digits, char* text, KInt64* pPower) {
+  KInt32 count = 0;
+  for (const KWChar c : digits) {
+    if (c == u'.' || (c == u'0' && !count)) continue;
+    if (count < maxCount) {
+      text[count++] = char(c);
+    } else {
+      text[maxCount - 1] |= c != u'0';
+      ++*pPower;
+    }
+  }
+  return text + count;
+}
+
 }  // namespace
 
-void KDigits::RoundAfter(KInt64 last) {
+void KDigits::CutAfter(KInt64 last) {
   Round(Begin(), count, &exponent, last, '0');
   while (count && Begin()[count - 1] == '0') count--;
   if (!count) exponent = 0;
@@ -44,16 +61,15 @@ void KDigits::RoundAfter(KInt64 last) {
 
 template <class T>
 void KDigitsGetShortest(T value, KDigits& digits) {
-  char* text = reinterpret_cast<char*>(digits.text);  // d.ddde+xx, or three digits of an exponent
-  const char* end = std::to_chars(text, std::end(digits.text) - digits.text + text, std::abs(value),
-                                  std::chars_format::scientific)
-                        .ptr;
+  char* const text = digits.text;  // d.ddde+xx, or three digits of an exponent
+  const char* end =
+      std::to_chars(text, std::end(digits.text), std::abs(value), std::chars_format::scientific).ptr;
   const char* e = end[-4] == 'e' ? end - 4 : end - 5;
   digits.exponent = 0;
   for (const char* p = e + 2; p < end; p++) digits.exponent = digits.exponent * 10 + *p - '0';
   if (e[1] == '-') digits.exponent = -digits.exponent;
-  digits.count = std::max(KInt32(e - text) - 1, 1);
-  *digits.Begin() = digits.text[0];  // over the point
+  digits.count = value == 0 ? 0 : std::max(KInt32(e - text) - 1, 1);
+  text[1] = text[0];  // over the point
   digits.RoundAfter(KFloatShapeOf<T>.digitCount - 1);
 }
 
@@ -62,30 +78,19 @@ template void KDigitsGetShortest(KSingle value, KDigits& digits);
 
 template <class T>
 T KDecimalGetNearest(const KDecimal& decimal) {
+  const bool isFitting = decimal.digitCount <= fittingCount;
   // Where the number and the power of ten are exact, one operation rounds once.
   constexpr KInt64 exactPower = sizeof(T) == sizeof(KDouble) ? 22 : 10;
   KInt64 power = decimal.power;
-  if (decimal.digitCount <= fittingCount && decimal.number >> std::numeric_limits<T>::digits == 0 &&
-      std::abs(power) <= exactPower) {
+  if (isFitting && decimal.number >> std::numeric_limits<T>::digits == 0 && std::abs(power) <= exactPower) {
     const T number = T(decimal.number), factor = T(powersOfTen[std::abs(power)]);
     return power < 0 ? number / factor : number * factor;
   }
-  // The middle between two doubles has 767 digits at the most: of what comes later, only whether there is
-  // anything makes a difference.
-  constexpr KInt32 maxCount = 800;
   char text[maxCount + 24];
-  KInt32 count = 0;
-  for (const KWChar c : decimal.text) {
-    if (c == u'.' || (c == u'0' && !count)) continue;
-    if (count < maxCount) {
-      text[count++] = char(c);
-    } else {
-      text[maxCount - 1] |= c != u'0';
-      power++;
-    }
-  }
-  text[count] = 'e';
-  const char* end = std::to_chars(text + count + 1, std::end(text), power).ptr;
+  char* end = isFitting ? std::to_chars(text, std::end(text), decimal.number).ptr
+                        : CopyDigits(decimal.text, text, &power);
+  *end++ = 'e';
+  end = std::to_chars(end, std::end(text), power).ptr;
   T value = 0;
   return std::from_chars(text, end, value).ec == std::errc() ? value : 0;  // too small for the type
 }
@@ -105,7 +110,7 @@ KResult GetDigits(T value, KUInt8* arDigits, KInt32 digitsLength, KBoolean* pIsN
   KDigits digits;
   KDigitsGetShortest(value, digits);
   std::fill_n(arDigits, digitsLength, 0);
-  std::transform(digits.Begin(), digits.Begin() + digits.count, arDigits, [](KUInt8 c) { return c - '0'; });
+  std::transform(digits.Begin(), digits.Begin() + digits.count, arDigits, [](char c) { return c - '0'; });
   *pIsNegative = std::signbit(value);
   *pExponent = digits.exponent;
   return 0;
@@ -152,7 +157,8 @@ KResult KDigitsRound(KUInt8* arDigits, KInt32 digitCount, KInt32* pExponent, KIn
   K_NOT_NULL(arDigits);
   K_NOT_NULL(pExponent);
   K_ARGUMENT(digitCount >= 1, digitCount, keArgumentOutOfRange, "is less than one");
-  Round(arDigits, digitCount, pExponent, KInt64(position) + *pExponent, 0);
+  const KInt64 last = KInt64(position) + *pExponent;
+  if (last < digitCount - 1) Round(arDigits, digitCount, pExponent, last, KUInt8(0));
   KUInt8* const end = arDigits + digitCount;
   KUInt8* const first = std::find_if(arDigits, end, [](KUInt8 digit) { return digit != 0; });
   *pExponent = first == end ? 0 : *pExponent - KInt32(first - arDigits);

@@ -35,16 +35,21 @@ constexpr KFloatShape KFloatShapeOf<KSingle>{7, -45, 38};
 inline constexpr const KWChar* KFloatOutOfRange = u"Value is either to small or to large";
 
 struct KDigits {  // characters: d.ddd times ten to the exponent
-  KUInt8 text[32];
+  char text[32];
   KInt32 count, exponent;
 
-  KUInt8* Begin() { return text + 1; }
-  void RoundAfter(KInt64 last);
+  char* Begin() { return text + 1; }
+  void RoundAfter(KInt64 last) {
+    if (last < count - 1) CutAfter(last);
+  }
   // The digits from `begin` to before `end`; there are zeros on both sides of them.
   KWChar* Write(KInt32 begin, KInt32 end, KWChar* p) {
-    for (KInt32 i = begin; i < end; i++) *p++ = i >= 0 && i < count ? Begin()[i] : u'0';
+    for (KInt32 i = begin; i < end; i++) *p++ = i >= 0 && i < count ? KWChar(Begin()[i]) : u'0';
     return p;
   }
+
+ private:
+  void CutAfter(KInt64 last);
 };
 
 // The shortest digits that name the value; where they are too many, the nearest that are allowed.

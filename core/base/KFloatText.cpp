@@ -27,7 +27,7 @@ KResult AppendDigits(KDigits& digits, bool isNegative, KInt32 digitCount, const 
                      KStringBuilder& builder) {
   constexpr KInt32 everyDigit = 500;
   const bool isExact = format.Has(knfExact), isPrecise = format.precision >= 0;
-  if (format.Has(knfPercent)) digits.exponent += 2;
+  if (format.Has(knfPercent) && digits.count) digits.exponent += 2;
   KInt32 precision = isPrecise ? format.precision : digitCount - 1;
   const bool isFixed =
       format.kind == KNumberKind::Decimal ||
