@@ -1,0 +1,30 @@
+// Templates that hold records of one modality. What they differ in is a KModality: the types of a new one are
+// made like KFTemplate, of a description and operations of a line each.
+
+#pragma once
+
+#include "biometrics/model/KStoredTemplate.h"
+
+inline constexpr KInt32 kMaxTemplateRecordCount = 255;
+
+struct KModality {
+  KAChar letter;  // a "KFT" holds "KFR"s
+  KSizeType minRecordSize;
+  KSizeType (*sizeOfRecord)(const KUInt8* pRecord);  // as its header says
+  KResult (*getRecordSize)(const void* pBuffer, KSizeType bufferSize, KSizeType* pValue);  // and checks it
+  bool (*isPalmRecord)(const KUInt8* pRecord) = nullptr;  // only where there are palms, in "KPT"s
+
+  bool IsRecord(const KUInt8* p) const { return p[0] == 'K' && p[1] == KUInt8(letter) && p[2] == 'R'; }
+  bool IsPalmRecord(const KUInt8* p) const { return isPalmRecord && isPalmRecord(p); }
+};
+
+KResult KRecordTemplateCalculateSize(const KModality& modality, KInt32 recordCount,
+                                     const KSizeType* arRecordSizes, KSizeType* pSize);
+KResult KRecordTemplatePack(const KModality& modality, bool isPalm, KInt32 recordCount,
+                            const void* const* arpRecords, const KSizeType* arRecordSizes, void* pBuffer,
+                            KSizeType bufferSize, KSizeType* pSize);
+
+// A record that stands alone is taken for a template. Records are looked at only when they are asked for.
+KResult KRecordTemplateParse(const KModality& modality, const void* pBuffer, KSizeType bufferSize,
+                             KStoredTemplate* pTemplate, const void** arpRecords = nullptr,
+                             KSizeType* arRecordSizes = nullptr);

@@ -1,0 +1,173 @@
+#include "biometrics/model/KTemplate.h"
+
+#include <algorithm>
+
+#include "biometrics/model/KFBytes.h"
+#include "core/object/KError.h"
+
+namespace {
+
+using Bytes = std::span<const KUInt8>;
+using Text = std::u16string;
+
+constexpr KSizeType identifierSize = 3;
+
+enum Part : KInt32 { Fingers, Faces, Irises, Palms, Voices, PartCount, NoPart = -1 };
+
+struct PartKind {
+  KAChar identifier[identifierSize + 1];
+  const KWChar *name, *pointer, *size;   // of its template and the parameters
+  const KModality* pModality = nullptr;  // NULL: its records can't be read yet
+};
+constexpr PartKind kinds[PartCount] = {
+    {"KFT", u"finger KFTemplate", u"pFingersTemplate", u"fingersTemplateSize", &kfModality},
+    {"KLT", u"KLTemplate", u"pFacesTemplate", u"facesTemplateSize"},
+    {"KET", u"KETemplate", u"pIrisesTemplate", u"irisesTemplateSize"},
+    {"KPT", u"palm KFTemplate", u"pPalmsTemplate", u"palmsTemplateSize", &kfModality},
+    {"KST", u"KSTemplate", u"pVoicesTemplate", u"voicesTemplateSize"},
+};
+
+struct StoredParts {
+  const void* data[PartCount] = {};
+  KSizeType sizes[PartCount] = {};
+
+  void Set(Part part, Bytes bytes) {
+    data[part] = bytes.data();
+    sizes[part] = bytes.size();
+  }
+};
+
+Part PartOf(const KUInt8* pIdentifier) {
+  for (const PartKind& kind : kinds)
+    if (std::memcmp(kind.identifier, pIdentifier, identifierSize) == 0) return Part(&kind - kinds);
+  return NoPart;
+}
+
+KSizeType SizeOfPart(const KUInt8* pPart) { return KFBytesAt<KUInt32>(pPart + 4); }
+
+KResult CalculateSize(const KSizeType (&sizes)[PartCount], KSizeType* pSize) {
+  for (const PartKind& kind : kinds)
+    if (const KSizeType size = sizes[&kind - kinds]; size != 0 && size < KStoredTemplate::minHeaderSize)
+      return KErrorReportN(keArgument, Text(kind.size) + u" is less than minimal possible value", kind.size);
+  K_NOT_NULL(pSize);
+  KSizeType size = KStoredTemplate::minHeaderSize;
+  for (const KSizeType partSize : sizes) K_TRY(KStoredTemplateAddSize(0, partSize, &size));
+  *pSize = size;
+  return 0;
+}
+
+KResult CheckPart(const PartKind& kind, const void* pPart, KSizeType size) {
+  const KUInt8* const p = static_cast<const KUInt8*>(pPart);
+  if (size > 0 && &kind != kinds + PartOf(p))
+    return KErrorReportN(keArgument, Text(kind.pointer) + u" does not specify a " + kind.name, kind.pointer);
+  if (size == 0 || SizeOfPart(p) != size)
+    return KErrorReportN(
+        keArgument, Text(kind.size) + u" value is not equal to " + kind.name + u" stored size", kind.size);
+  return 0;
+}
+
+KResult Pack(const StoredParts& parts, void* pBuffer, KSizeType bufferSize, KSizeType* pSize) {
+  for (KInt32 i = 0; i < PartCount; i++)
+    if (!parts.data[i] && parts.sizes[i] != 0)
+      return KErrorReportN(keArgumentNull, Text(kinds[i].pointer) + u" is NULL", kinds[i].pointer);
+  if (bufferSize != 0) K_NOT_NULL(pBuffer);
+  K_NOT_NULL(pSize);
+  KSizeType size;
+  K_TRY(CalculateSize(parts.sizes, &size));
+  K_ARGUMENT(bufferSize >= size, bufferSize, keArgument, "is insufficient");
+  const KInt32 count = PartCount - KInt32(std::ranges::count(parts.data, nullptr));
+  KUInt8* at = KStoredTemplateWriteHeader("KT", size, count, pBuffer);
+  for (KInt32 i = 0; i < PartCount; i++) {
+    if (!parts.data[i]) continue;
+    K_TRY(CheckPart(kinds[i], parts.data[i], parts.sizes[i]));
+    at = KStoredTemplateWritePart(parts.data[i], parts.sizes[i], at);
+  }
+  *pSize = size;
+  return 0;
+}
+
+KResult FindParts(Bytes rest, KInt32 count, StoredParts* pParts) {
+  for (KInt32 i = 0; i < count; i++) {
+    if (rest.size() < KStoredTemplate::minHeaderSize)
+      return KErrorReportW(keFormat, u"Invalid stored KTemplate size: no space for sub template header");
+    const KSizeType size = SizeOfPart(rest.data());
+    if (size > rest.size())
+      return KErrorReportW(keFormat, u"Invalid stored KTemplate size: no space for sub template");
+    if (const Part part = PartOf(rest.data()); part != NoPart) {
+      if (pParts->data[part])
+        return KErrorReportN(keFormat, Text(u"More than one ") + kinds[part].name + u" in a KTemplate");
+      pParts->Set(part, rest.first(size));
+    }
+    rest = rest.subspan(size);
+  }
+  return rest.empty() ? KResult(0) : KErrorReportW(keFormat, u"KTemplate size is greater than expected");
+}
+
+// The template of one modality, or one of its records, stands for a template with that part.
+KResult ParsePart(Bytes data, KStoredTemplate* pTemplate, StoredParts* pParts) {
+  KUInt8 identifier[] = {data[0], data[1], data[2]};
+  if (identifier[2] == 'R' && identifier[1] != 'P') identifier[2] = 'T';
+  const Part part = PartOf(identifier);
+  if (part == NoPart) return KErrorReportW(keFormat, u"Invalid KTemplate format identifier");
+  if (!kinds[part].pModality) return KErrorReportW(keNotSupported);
+  KStoredTemplate stored;
+  K_TRY(KRecordTemplateParse(*kinds[part].pModality, data.data(), data.size(), &stored));
+  pTemplate->size = stored.size;
+  pParts->Set(stored.isPalm ? Palms : part, data);
+  return 0;
+}
+
+KResult Parse(const void* pBuffer, KSizeType bufferSize, bool findsParts, KStoredTemplate* pTemplate,
+              StoredParts* pParts) {
+  K_NOT_NULL(pBuffer);
+  if (bufferSize < identifierSize) return KErrorReportW(keEndOfStream);
+  const Bytes data(static_cast<const KUInt8*>(pBuffer), bufferSize);
+  if (std::memcmp(data.data(), "KT", identifierSize) != 0) return ParsePart(data, pTemplate, pParts);
+  K_TRY(KStoredTemplateReadHeader(0, data, pTemplate));
+  if (!findsParts) return 0;
+  return FindParts(data.first(pTemplate->size).subspan(pTemplate->headerSize), pTemplate->partCount, pParts);
+}
+
+}  // namespace
+
+KResult KTemplateCalculateSize(KSizeType fingersTemplateSize, KSizeType facesTemplateSize,
+                               KSizeType irisesTemplateSize, KSizeType palmsTemplateSize,
+                               KSizeType voicesTemplateSize, KSizeType* pSize) {
+  return CalculateSize(
+      {fingersTemplateSize, facesTemplateSize, irisesTemplateSize, palmsTemplateSize, voicesTemplateSize},
+      pSize);
+}
+
+KResult KTemplatePack(const void* pFingersTemplate, KSizeType fingersTemplateSize, const void* pFacesTemplate,
+                      KSizeType facesTemplateSize, const void* pIrisesTemplate, KSizeType irisesTemplateSize,
+                      const void* pPalmsTemplate, KSizeType palmsTemplateSize, const void* pVoicesTemplate,
+                      KSizeType voicesTemplateSize, void* pBuffer, KSizeType bufferSize, KSizeType* pSize) {
+  return Pack(
+      {{pFingersTemplate, pFacesTemplate, pIrisesTemplate, pPalmsTemplate, pVoicesTemplate},
+       {fingersTemplateSize, facesTemplateSize, irisesTemplateSize, palmsTemplateSize, voicesTemplateSize}},
+      pBuffer, bufferSize, pSize);
+}
+
+KResult KTemplateParseBuffer(const void* pBuffer, KSizeType bufferSize, KUInt16* pVersion, KSizeType* pSize,
+                             KSizeType* pHeaderSize, const void** pFingers, KSizeType* pFingersSize,
+                             const void** pFaces, KSizeType* pFacesSize, const void** pIrises,
+                             KSizeType* pIrisesSize, const void** pPalms, KSizeType* pPalmsSize,
+                             const void** pVoices, KSizeType* pVoicesSize) {
+  const void** const data[PartCount] = {pFingers, pFaces, pIrises, pPalms, pVoices};
+  KSizeType* const sizes[PartCount] = {pFingersSize, pFacesSize, pIrisesSize, pPalmsSize, pVoicesSize};
+  KStoredTemplate stored;
+  StoredParts parts;
+  const auto tell = [&] {
+    stored.Tell(pVersion, pSize, pHeaderSize);
+    for (KInt32 i = 0; i < PartCount; i++) {
+      if (data[i]) *data[i] = parts.data[i];
+      if (sizes[i]) *sizes[i] = parts.sizes[i];
+    }
+  };
+  tell();  // nothing, should it fail
+  const auto isAsked = [](auto* p) { return p != nullptr; };
+  const bool findsParts = std::ranges::any_of(data, isAsked) || std::ranges::any_of(sizes, isAsked);
+  K_TRY(Parse(pBuffer, bufferSize, findsParts, &stored, &parts));
+  tell();
+  return 0;
+}

@@ -1,0 +1,22 @@
+// All that a person is recognised by: at most one template of each modality.
+
+#pragma once
+
+#include "biometrics/model/KFTemplate.h"
+
+// Stored templates, without objects. Absent parts are NULL and of size 0; what parsing tells may each be
+// NULL.
+KResult KTemplateCalculateSize(KSizeType fingersTemplateSize, KSizeType facesTemplateSize,
+                               KSizeType irisesTemplateSize, KSizeType palmsTemplateSize,
+                               KSizeType voicesTemplateSize, KSizeType* pSize);
+KResult KTemplatePack(const void* pFingersTemplate, KSizeType fingersTemplateSize, const void* pFacesTemplate,
+                      KSizeType facesTemplateSize, const void* pIrisesTemplate, KSizeType irisesTemplateSize,
+                      const void* pPalmsTemplate, KSizeType palmsTemplateSize, const void* pVoicesTemplate,
+                      KSizeType voicesTemplateSize, void* pBuffer, KSizeType bufferSize, KSizeType* pSize);
+KResult KTemplateParseBuffer(const void* pBuffer, KSizeType bufferSize, KUInt16* pVersion, KSizeType* pSize,
+                             KSizeType* pHeaderSize, const void** pFingers = nullptr,
+                             KSizeType* pFingersSize = nullptr, const void** pFaces = nullptr,
+                             KSizeType* pFacesSize = nullptr, const void** pIrises = nullptr,
+                             KSizeType* pIrisesSize = nullptr, const void** pPalms = nullptr,
+                             KSizeType* pPalmsSize = nullptr, const void** pVoices = nullptr,
+                             KSizeType* pVoicesSize = nullptr);

@@ -1,0 +1,134 @@
+#include "biometrics/model/KFTemplate.h"
+
+#include "tests/KTest.h"
+#include "tests/biometrics/model/StoredTemplates.h"
+
+namespace {
+
+const Bytes fingers = Join("KFT", {storedFinger, storedEmptyFinger});
+const Bytes palms = Join("KPT", {storedPalm});
+
+struct Parsed {
+  KBoolean isPalm;
+  KUInt16 version;
+  KSizeType size, headerSize;
+  KInt32 count;
+  const void* records[kftMaxRecordCount];
+  KSizeType sizes[kftMaxRecordCount];
+
+  KResult From(const Bytes& bytes) {
+    return KFTemplateParseBuffer(bytes.data(), bytes.size(), &isPalm, &version, &size, &headerSize, &count,
+                                 records, sizes);
+  }
+  Bytes Record(int i) const {
+    const KUInt8* const record = static_cast<const KUInt8*>(records[i]);
+    return {record, record + sizes[i]};
+  }
+};
+
+}  // namespace
+
+TEST(KFTemplateTest, StoredTemplatesTellTheirRecords) {
+  Parsed parsed;
+  for (const KUInt8 headerSize : {10, 12}) {
+    const Bytes bytes = Join("KFT", {storedFinger, storedEmptyFinger}, headerSize);
+    K_OK(parsed.From(bytes));
+    EXPECT_FALSE(parsed.isPalm);
+    EXPECT_EQ(parsed.version, 0x100);
+    EXPECT_EQ(parsed.size, bytes.size());
+    EXPECT_EQ(parsed.headerSize, headerSize);
+    ASSERT_EQ(parsed.count, 2);
+    EXPECT_EQ(parsed.Record(0), storedFinger);
+    EXPECT_EQ(parsed.Record(1), storedEmptyFinger);
+  }
+  K_OK(parsed.From(palms));
+  EXPECT_TRUE(parsed.isPalm);
+  ASSERT_EQ(parsed.count, 1);
+  EXPECT_EQ(parsed.Record(0), storedPalm);
+}
+
+TEST(KFTemplateTest, ARecordStandsForATemplate) {
+  for (const bool isPalm : {false, true}) {
+    Bytes bytes = isPalm ? storedPalm : storedFinger;
+    const KSizeType size = bytes.size();
+    bytes.push_back(0);  // what follows is the record's too
+    Parsed parsed;
+    K_OK(parsed.From(bytes));
+    EXPECT_EQ(parsed.isPalm, isPalm);
+    EXPECT_EQ(parsed.version, 0);
+    EXPECT_EQ(parsed.size, size);
+    EXPECT_EQ(parsed.headerSize, 0u);
+    ASSERT_EQ(parsed.count, 1);
+    EXPECT_EQ(parsed.records[0], bytes.data());
+    EXPECT_EQ(parsed.sizes[0], bytes.size());
+    KBoolean value;
+    K_OK(KFTemplateIsPalmFromMemory(bytes.data(), bytes.size(), &value));
+    EXPECT_EQ(value, isPalm);
+  }
+}
+
+TEST(KFTemplateTest, ParsingTellsWhatIsWrong) {
+  const DamagedTemplate cases[] = {
+      {{'K', 'F'}, 0, 'K', "-15 Unexpected end of stream"},
+      {{'K', 'F', 'T', 16}, 0, 'K', "-15 Unexpected end of stream"},
+      {fingers, 1, 'L', "-29 Invalid KFTemplate format identifier"},
+      {fingers, 3, 0x20, "-29 Invalid KFTemplate version"},
+      {fingers, 8, 9, "-29 KFTemplate stored header size is less than minimal possible value"},
+      {fingers, 4, 9, "-29 KFTemplate stored size is less than expected"},
+      {fingers, 4, 99, "-15 Unexpected end of stream"},
+      {fingers, 9, 3, "-29 Invalid stored KFTemplate size: no space for KFRecord header"},
+      {fingers, 12, 'T', "-29 KFTemplate record is not a KFRecord"},
+      {fingers, 1, 'P', "-29 Palm KFTemplate contains finger KFRecord or vice versa"},
+      {palms, 1, 'F', "-29 Palm KFTemplate contains finger KFRecord or vice versa"},
+      {fingers, 14, 89, "-29 Invalid stored KFTemplate size: no space for KFRecord"},
+      {fingers, 9, 1, "-29 KFTemplate size is greater than expected"},
+  };
+  for (const DamagedTemplate& c : cases) {
+    Parsed parsed;
+    K_FAILS(c.error, parsed.From(c.Damaged()));
+  }
+  const Bytes withoutRecord = {'K', 'F', 'T', 16, 10, 0, 0, 0, 10, 1};
+  KSizeType size;
+  K_OK(KFTemplateGetSizeFromMemory(withoutRecord.data(), withoutRecord.size(), &size));
+  EXPECT_EQ(size, 10u);
+}
+
+TEST(KFTemplateTest, PacksStoredRecords) {
+  const void* records[] = {storedFinger.data(), storedEmptyFinger.data()};
+  KSizeType sizes[] = {storedFinger.size(), storedEmptyFinger.size()}, size;
+  Bytes bytes(fingers.size());
+  K_OK(KFTemplatePack(false, 2, records, sizes, bytes.data(), bytes.size(), &size));
+  EXPECT_EQ(size, bytes.size());
+  EXPECT_EQ(bytes, fingers);
+
+  std::fill_n(bytes.begin(), 10, KUInt8(0));
+  const void* inPlace[] = {&bytes[10], &bytes[10 + storedFinger.size()]};
+  K_OK(KFTemplatePack(false, 2, inPlace, sizes, bytes.data(), bytes.size(), &size));
+  EXPECT_EQ(bytes, fingers);
+
+  const auto pack = [&](bool isPalm = false) {
+    return KFTemplatePack(isPalm, 2, records, sizes, bytes.data(), bytes.size(), &size);
+  };
+  K_FAILS(
+      "-10 One of arPRecords elements specifies finger KFRecord in palm KFTemplate or vice versa "
+      "(arpRecords)",
+      pack(true));
+  sizes[1]--;
+  K_FAILS(
+      "-10 One of arRecordSizes elements value is not equal to corresponding KFRecord stored size "
+      "(arRecordSizes)",
+      pack());
+  sizes[1] = 43;
+  K_FAILS("-10 bufferSize is insufficient (bufferSize)", pack());
+  sizes[1] = 18;
+  K_FAILS("-10 One of arRecordSizes elements is less than minimal possible value (arRecordSizes)", pack());
+  sizes[1] = KSizeType(-1);
+  K_FAILS("-8 KFTemplate size is greater than K_UINT_MAX", pack());
+  sizes[1] = 42;
+  records[1] = palms.data();
+  K_FAILS("-10 One of arpRecords elements does not specify a KFRecord (arpRecords)", pack());
+  records[1] = nullptr;
+  K_FAILS("-10 One of arpRecords elements is NULL (arpRecords)", pack());
+  K_FAILS("-12 recordCount is greater than KFT_MAX_RECORD_COUNT (recordCount)",
+          KFTemplateCalculateSize(false, 256, sizes, &size));
+}
