@@ -1,0 +1,232 @@
+// How well fingers are told apart, and how fast. `benchmarks/accuracy FOLDER...` reads images named
+// FINGER_IMPRESSION; without a folder it draws 40 fingers, 4 times each.
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "biometrics/fingers/KFExtractor.h"
+#include "biometrics/fingers/KFMatcher.h"
+#include "core/object/KError.h"
+#include "core/services/KObjectSaving.h"
+#include "core/services/KPath.h"
+#include "examples/verify/KPrintImage.h"
+
+namespace {
+
+struct Print {
+  std::string finger;
+  KInt32 impression;  // from 0
+  std::function<KResult(HKImage*)> load;
+  KRef<KBuffer> record;  // NULL when nothing could be extracted
+  bool isPoor = false;   // default settings would ask for another impression
+};
+
+struct Score {
+  KInt32 value;
+  bool isFirst;  // of the first impressions of two fingers
+};
+
+struct Result {
+  std::vector<Score> genuine, impostor;
+  double extractionMilliseconds = 0, matchesPerSecond = 0;
+  KInt32 poorCount = 0, failedCount = 0;
+};
+
+constexpr KInt32 threshold = 48;
+
+double Seconds(std::chrono::steady_clock::time_point since) {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - since).count();
+}
+
+void OnAllCores(KSizeType count, const std::function<void(KSizeType)>& work) {
+  std::atomic<KSizeType> next = 0;
+  std::vector<std::thread> threads;
+  for (KUInt32 i = 0; i < std::max(1u, std::thread::hardware_concurrency()); i++)
+    threads.emplace_back([&] {
+      for (KSizeType k; (k = next++) < count;) work(k);
+    });
+  for (std::thread& thread : threads) thread.join();
+}
+
+KResult Extract(Print& print) {
+  KRef<KImage> image;
+  K_TRY(print.load(image.Out()));
+  KRef<KFExtractor> extractor;
+  K_TRY(KfeCreate(extractor.Out()));
+  const KUInt8 anyQuality = 0;
+  K_TRY(KfeSetParameter(extractor, kfeQualityThreshold, &anyQuality));
+  KInt32 status;
+  KRef<KFRecord> record;
+  K_TRY(KfeExtract(extractor, image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
+                   record.Out()));
+  print.isPoor = record->quality < KFExtractor().qualityThreshold;
+  return KObjectSaveToMemoryN(record, 0, print.record.Out());
+}
+
+KRef<KFMatcher> Prepare(const Print& probe) {
+  KRef<KFMatcher> matcher;
+  const KInt32 none = 0;
+  const bool isReady = probe.record && KfmCreate(matcher.Out()) >= 0 &&
+                       KfmSetParameter(matcher, kfmMatchingThreshold, &none) >= 0 &&
+                       KfmIdentifyStart(matcher, probe.record->ptr, probe.record->size) >= 0;
+  return isReady ? matcher : nullptr;
+}
+
+KInt32 Match(HKFMatcher hMatcher, const Print& gallery) {
+  KInt32 score = 0;
+  if (hMatcher && gallery.record)
+    (void)KfmIdentifyNext(hMatcher, gallery.record->ptr, gallery.record->size, nullptr, &score);
+  return score;
+}
+
+Result Measure(std::vector<Print>& prints) {
+  Result result;
+  constexpr KSizeType timedCount = 16;
+  auto start = std::chrono::steady_clock::now();
+  for (KSizeType i = 0; i < std::min(timedCount, prints.size()); i++) (void)Extract(prints[i]);
+  result.extractionMilliseconds = 1000 * Seconds(start) / double(std::min(timedCount, prints.size()));
+  OnAllCores(prints.size(), [&](KSizeType i) {
+    if (!prints[i].record && Extract(prints[i]) < 0) prints[i].record = nullptr;
+  });
+
+  std::vector<std::vector<KInt32>> scores(prints.size(), std::vector<KInt32>(prints.size()));
+  OnAllCores(prints.size(), [&](KSizeType i) {
+    const KRef<KFMatcher> matcher = Prepare(prints[i]);
+    for (KSizeType k = i + 1; k < prints.size(); k++) scores[i][k] = Match(matcher, prints[k]);
+  });
+  for (KSizeType i = 0; i < prints.size(); i++) {
+    result.poorCount += prints[i].isPoor;
+    result.failedCount += !prints[i].record;
+    for (KSizeType k = i + 1; k < prints.size(); k++) {
+      const bool isSame = prints[i].finger == prints[k].finger;
+      (isSame ? result.genuine : result.impostor)
+          .push_back({scores[i][k], prints[i].impression == 0 && prints[k].impression == 0});
+    }
+  }
+
+  start = std::chrono::steady_clock::now();
+  const KRef<KFMatcher> matcher = Prepare(prints[0]);
+  KInt32 matchCount = 0;
+  while (Seconds(start) < 0.5)
+    for (const Print& print : prints) {
+      (void)Match(matcher, print);
+      matchCount++;
+    }
+  result.matchesPerSecond = matchCount / Seconds(start);
+  return result;
+}
+
+std::vector<KInt32> Sorted(const std::vector<Score>& scores, bool onlyFirst) {
+  std::vector<KInt32> values;
+  for (const Score& score : scores)
+    if (!onlyFirst || score.isFirst) values.push_back(score.value);
+  std::sort(values.begin(), values.end());
+  return values;
+}
+
+double ShareBelow(const std::vector<KInt32>& sorted, KInt32 limit) {  // percent
+  return 100.0 * double(std::lower_bound(sorted.begin(), sorted.end(), limit) - sorted.begin()) /
+         double(sorted.size());
+}
+
+double EqualErrorRate(const std::vector<KInt32>& genuine, const std::vector<KInt32>& impostor) {
+  double best = 100, rate = 100;
+  for (KInt32 limit = 0; limit <= genuine.back() + 1; limit++) {
+    const double misses = ShareBelow(genuine, limit), falseMatches = 100 - ShareBelow(impostor, limit);
+    if (std::abs(misses - falseMatches) > best) continue;
+    best = std::abs(misses - falseMatches);
+    rate = (misses + falseMatches) / 2;
+  }
+  return rate;
+}
+
+double MissesAt(const std::vector<KInt32>& genuine, const std::vector<KInt32>& impostor,
+                double falseMatchShare) {
+  const KSizeType allowed = KSizeType(falseMatchShare * double(impostor.size()));
+  return ShareBelow(genuine, impostor[impostor.size() - 1 - allowed] + 1);
+}
+
+void PrintHeading() {
+  std::printf("%-14s %11s %9s %10s | %9s %9s | %8s %10s %6s %6s\n", "", "equal error", "all pairs",
+              "miss@0.1%", "miss@48", "false@48", "ms each", "matches/s", "poor", "failed");
+}
+
+void PrintRow(const std::string& name, const Result& r) {
+  const auto genuine = Sorted(r.genuine, false), impostor = Sorted(r.impostor, false);
+  std::printf("%-14s %10.2f%% %8.2f%% %9.2f%% | %8.2f%% %8.3f%% | %8.1f %10.0f %6d %6d\n", name.c_str(),
+              EqualErrorRate(genuine, Sorted(r.impostor, true)), EqualErrorRate(genuine, impostor),
+              MissesAt(genuine, impostor, 0.001), ShareBelow(genuine, threshold),
+              100 - ShareBelow(impostor, threshold), r.extractionMilliseconds, r.matchesPerSecond,
+              r.poorCount, r.failedCount);
+}
+
+KResult ReadFolder(const char* folder, std::vector<Print>* pPrints) {
+  KListOf<KRef<KString>> names;
+  K_TRY(KDirectoryGetFiles(folder, &names));
+  for (const KRef<KString>& name : names) {
+    const std::string text(KStringViewA(name));
+    const auto bar = text.find('_');
+    if (bar == std::string::npos) continue;
+    const std::string path = std::string(folder) + "/" + text, finger = text.substr(0, bar);
+    const KInt32 impression = KInt32(std::count_if(
+        pPrints->begin(), pPrints->end(), [&](const Print& print) { return print.finger == finger; }));
+    pPrints->push_back(
+        {finger, impression, [=](HKImage* phImage) { return KPrintImageRead(path, phImage); }, {}});
+  }
+  return pPrints->size() > 1 ? KResult(0)
+                             : KErrorReportN(keFileNotFound, u"No images named FINGER_IMPRESSION", folder);
+}
+
+std::vector<Print> DrawPrints() {
+  constexpr KInt32 fingerCount = 40, impressionCount = 4;
+  std::vector<Print> prints;
+  for (KInt32 f = 0; f < fingerCount; f++) {
+    const auto finger = std::make_shared<KDrawnFinger>(KDrawFinger(KUInt64(f)));
+    for (KInt32 i = 0; i < impressionCount; i++)
+      prints.push_back({std::to_string(f),
+                        i,
+                        [=](HKImage* phImage) { return KPrintImageDraw(*finger, KUInt64(i), phImage); },
+                        {}});
+  }
+  return prints;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  PrintHeading();
+  if (argc < 2) {
+    std::vector<Print> prints = DrawPrints();
+    PrintRow("drawn", Measure(prints));
+    return 0;
+  }
+  Result all;
+  for (int i = 1; i < argc; i++) {
+    std::vector<Print> prints;
+    if (ReadFolder(argv[i], &prints) < 0) {
+      KRef<KError> error;
+      (void)KErrorGetLast(0, error.Out());
+      std::fprintf(stderr, "%s: %s\n", argv[i],
+                   error ? std::string(KStringViewA(error->message)).c_str() : "?");
+      return 1;
+    }
+    const Result result = Measure(prints);
+    const std::string folder(argv[i]);
+    PrintRow(folder.substr(folder.find_last_of('/') + 1), result);
+    all.genuine.insert(all.genuine.end(), result.genuine.begin(), result.genuine.end());
+    all.impostor.insert(all.impostor.end(), result.impostor.begin(), result.impostor.end());
+    all.extractionMilliseconds += result.extractionMilliseconds / (argc - 1);
+    all.matchesPerSecond += result.matchesPerSecond / (argc - 1);
+    all.poorCount += result.poorCount;
+    all.failedCount += result.failedCount;
+  }
+  if (argc > 2) PrintRow("all", all);
+  return 0;
+}
