@@ -33,9 +33,8 @@ KResult KExpandableObject::Clone(HKObject* phClone) {
 KResult KExpandableObject::GetPropertyValue(HKString hName, HKValue* phValue) {
   if (IsDeclared(type, hName)) return KObject::GetPropertyValue(hName, phValue);
   const platform::Guard guard(lock);
-  KBoolean isFound;
   *phValue = nullptr;
-  return added ? KPropertyBagTryGetW(added, hName, phValue, &isFound) : KResult(0);
+  return added ? added->GetPropertyValue(hName, phValue) : KResult(0);
 }
 
 KResult KExpandableObject::SetPropertyValue(HKString hName, HKValue hValue) {
@@ -59,6 +58,11 @@ KResult KExpandableObject::ResetPropertyValue(HKString hName) {
     if (added) K_TRY(KPropertyBagRemoveW(added, hName));
   }
   return OnPropertyChanged(hName);
+}
+
+KResult KExpandableObject::AddRuntimeMembers(KDescriptors* pDescriptors) {
+  const platform::Guard guard(lock);
+  return added ? added->AddRuntimeMembers(pDescriptors) : KResult(0);
 }
 
 KResult KExpandableObjectCopyFrom(HKExpandableObject hObject, HKObject hSrcObject) {

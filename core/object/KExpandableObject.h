@@ -19,6 +19,7 @@ struct KExpandableObject : KObject {
   KResult GetPropertyValue(HKString hName, HKValue* phValue) override;
   KResult SetPropertyValue(HKString hName, HKValue hValue) override;
   KResult ResetPropertyValue(HKString hName) override;
+  KResult AddRuntimeMembers(KDescriptors* pDescriptors) override;
 };
 using HKExpandableObject = KExpandableObject*;
 K_DECLARE_TYPE(KExpandableObject);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/object/KTypeDescriptor.h"
+
 static auto Find(KPropertyBag& bag, const KText& name) {
   const std::u16string_view text = KStringViewW(name);
   return std::ranges::find_if(bag.entries,
@@ -15,6 +17,25 @@ KResult KPropertyBag::Clone(HKObject* phClone) {
   K_TRY(KCreate(clone.Out()));
   clone->entries = entries;
   *phClone = clone.Detach();
+  return 0;
+}
+
+KResult KPropertyBag::GetPropertyValue(HKString hName, HKValue* phValue) {
+  KBoolean isFound;
+  return KPropertyBagTryGetW(this, hName, phValue, &isFound);
+}
+
+KResult KPropertyBag::SetPropertyValue(HKString hName, HKValue hValue) {
+  return KPropertyBagSetW(this, hName, hValue);
+}
+
+KResult KPropertyBag::ResetPropertyValue(HKString hName) { return KPropertyBagRemoveW(this, hName); }
+
+KResult KPropertyBag::AddRuntimeMembers(KDescriptors* pDescriptors) {
+  for (const auto& [name, value] : entries)
+    if (value && value->valueType)  // nothing tells the type of a missing value
+      K_TRY(KNamedPropertyDescriptorCreate(name, value->valueType, value->attributes | KAttributes::Public,
+                                           pDescriptors->properties.emplace_back().Out()));
   return 0;
 }
 

@@ -11,6 +11,10 @@ struct KPropertyBag final : KObject {
   std::vector<KNameValuePair> entries;
 
   KResult Clone(HKObject* phClone) override;
+  KResult GetPropertyValue(HKString hName, HKValue* phValue) override;
+  KResult SetPropertyValue(HKString hName, HKValue hValue) override;
+  KResult ResetPropertyValue(HKString hName) override;
+  KResult AddRuntimeMembers(KDescriptors* pDescriptors) override;
 };
 using HKPropertyBag = KPropertyBag*;
 K_DECLARE_TYPE(KPropertyBag);

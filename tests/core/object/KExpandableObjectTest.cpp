@@ -1,6 +1,9 @@
 #include "core/object/KExpandableObject.h"
 
+#include "core/object/KCustomDescriptor.h"
+#include "core/object/KParameterBag.h"
 #include "core/object/KProperty.h"
+#include "core/object/KTypeDescriptor.h"
 #include "tests/KTest.h"
 
 struct KScan final : KExpandableObject {
@@ -73,6 +76,19 @@ TEST(KExpandableObjectTest, AClonePartsWithItsOriginal) {
   EXPECT_EQ(KTestText(copy->entries[1].name), "Operator");
 }
 
+TEST(KExpandableObjectTest, ListsWhatWasAdded) {
+  const KRef<KScan> scan = NewScan();
+  K_OK(KObjectSetProperty(scan, u"Resolution", KUInt16(500)));
+  KDescriptors descriptors;
+  K_OK(KTypeDescriptorGetMembers(scan, &descriptors));
+  ASSERT_EQ(descriptors.properties.size(), 2u);
+  const KRef<KPropertyDescriptor> added = descriptors.properties[1];
+  EXPECT_EQ(KTestText(added->name), "Resolution");
+  KInt32 value;
+  K_OK(KPropertyDescriptorGetValue(added, scan, KInt32TypeOf, KAttributes::None, &value, 4, 1, nullptr));
+  EXPECT_EQ(value, 500);
+}
+
 TEST(KPropertyBagTest, KeepsNamesOnceAndInOrder) {
   KRef<KPropertyBag> bag;
   KRef<KValue> one, two, found;
@@ -92,4 +108,59 @@ TEST(KPropertyBagTest, KeepsNamesOnceAndInOrder) {
   K_FAILS("-32 Key not found (name)", KPropertyBagGetW(bag, u"B", found.Out()));
   K_OK(KPropertyBagGetW(bag, u"A", found.Out()));
   EXPECT_EQ(found, HKValue(two));
+}
+
+struct KConnect final : KCustomMethodDescriptor {  // gives its port; the name is missing
+  KResult Invoke(HKObject, const HKValue* arhParameters, KInt32 parameterCount, HKValue* phResult) override {
+    EXPECT_EQ(parameterCount, 3);
+    EXPECT_EQ(arhParameters[2], nullptr);
+    return KObjectGet(arhParameters[1], reinterpret_cast<HKObject*>(phResult));
+  }
+};
+K_DECLARE_TYPE(KConnect);
+K_OBJECT_TYPE(KConnect, KCustomMethodDescriptor)
+
+// A connection takes an address, a port with a default and perhaps a name.
+TEST(KParameterBagTest, HoldsArgumentsAgainstTheirParameters) {
+  KRef<KValue> usualPort;
+  K_OK(KValueFromInt32(5001, KAttributes::None, usualPort.Out()));
+  const struct {
+    const char* name;
+    KTypeOfProc typeOf;
+    KAttributes attributes;
+    HKValue hDefault;
+  } rows[] = {{"Ip", KStringTypeOf, KAttributes::None, nullptr},
+              {"Port", KInt32TypeOf, KAttributes::DefaultValue, usualPort},
+              {"Name", KStringTypeOf, KAttributes::Optional, nullptr}};
+  KRef<KCustomParameterDescriptor> parameters[3];
+  HKParameterDescriptor handles[3];
+  for (int i = 0; i < 3; i++) {
+    K_OK(KCustomParameterDescriptorCreate(rows[i].name, rows[i].typeOf, rows[i].attributes, nullptr,
+                                          rows[i].hDefault, nullptr, nullptr, nullptr, 0, nullptr,
+                                          parameters[i].Out()));
+    handles[i] = parameters[i];
+  }
+  KRef<KPropertyBag> given, bag;
+  K_OK(KPropertyBagCreate(given.Out()));
+  K_FAILS("-10 The specified parameters are missing non-optional entry (hParameters)",
+          KParameterBagCreate(handles, 3, given, bag.Out()));
+  K_OK(KObjectSetProperty(given, u"Ip", u"10.0.0.7"));
+  K_OK(KParameterBagCreate(handles, 3, given, bag.Out()));
+  ASSERT_EQ(bag->entries.size(), 2u);
+  KInt32 port;
+  K_OK(KObjectGetProperty(bag, u"Port", &port));
+  EXPECT_EQ(port, 5001);
+  K_OK(KObjectSetProperty(given, u"Port", u"80"));
+  K_OK(KParameterBagCreate(handles, 3, given, bag.Out()));
+  EXPECT_EQ(bag->entries[1].value->valueType, usualPort->valueType);
+  KRef<KConnect> connect;
+  KRef<KValue> result;
+  K_OK(KCreate(connect.Out()));
+  connect->parameters.assign(std::begin(parameters), std::end(parameters));
+  K_OK(KMethodDescriptorInvokeWithParameters(connect, nullptr, given, result.Out()));
+  K_OK(KValueToInt32(result, KAttributes::None, nullptr, &port));
+  EXPECT_EQ(port, 80);
+  K_OK(KObjectSetProperty(given, u"port", 80));
+  K_FAILS("-10 The specified parameters contains an entry with unknown name (hParameters)",
+          KParameterBagCreate(handles, 3, given, bag.Out()));
 }
