@@ -134,7 +134,7 @@ void TurnPlane(const KImage& image, bool flipX, bool flipY, const KImage& result
   WithPixelSize(bitsPerPixel / 8, [&](auto pixelSize) {
     const KSizeType tileSize = TileSize(pixelSize), pitch = tileSize * pixelSize;
     const KSSizeType columnStep = flipX ? KSSizeType(image.stride) : -KSSizeType(image.stride);
-    KUInt8 tile[maxTileBytes];
+    alignas(64) KUInt8 tile[maxTileBytes];
     for (KSizeType x = 0; x < result.width; x += tileSize)
       for (KSizeType y = 0; y < result.height; y += tileSize) {
         const KSizeType width = std::min(tileSize, result.width - x);
@@ -142,9 +142,14 @@ void TurnPlane(const KImage& image, bool flipX, bool flipY, const KImage& result
         const KSizeType srcX = flipY ? image.width - y - height : y;
         const KUInt8* pSrc = image.Row(KUInt32(flipX ? x : image.height - 1 - x), plane) + srcX * pixelSize;
         TurnTile(pSrc, columnStep, tile, pitch, width, height, pixelSize);
-        for (KSizeType row = 0; row < height; row++)
-          std::memcpy(result.Row(KUInt32(y + row), plane) + x * pixelSize,
-                      tile + (flipY ? height - 1 - row : row) * pitch, width * pixelSize);
+        for (KSizeType row = 0; row < height; row++) {
+          KUInt8* pDst = result.Row(KUInt32(y + row), plane) + x * pixelSize;
+          const KUInt8* pTurned = tile + (flipY ? height - 1 - row : row) * pitch;
+          if (width == tileSize)
+            std::memcpy(pDst, pTurned, pitch);  // of a size that the compiler knows
+          else
+            std::memcpy(pDst, pTurned, width * pixelSize);
+        }
       }
   });
 }

@@ -49,34 +49,47 @@ class Splitter {
   KUInt8 table[4][256];
 };
 
-// Rows in a layout that conversions know are theirs. NULL: the masks are unusual.
+// For rows in a layout that conversions know. NULL: the masks are unusual.
 KResult CreateConversion(const BmpHeader& header, HKImage hImage, HKBuffer hRow,
                          HKPixelFormatConversion* phConversion) {
   const bool hasUsualColors =
       header.redMask == 0xFF0000 && header.greenMask == 0xFF00 && header.blueMask == 0xFF;
   const bool hasUsualAlpha = header.alphaMask == 0 || header.alphaMask == 0xFF000000;
-  if (header.bitsPerPixel == 16 || (header.bitsPerPixel == 32 && !(hasUsualColors && hasUsualAlpha)))
-    return 0;
-
+  if (header.bitsPerPixel != 24 && !(header.bitsPerPixel == 32 && hasUsualColors && hasUsualAlpha)) return 0;
   const bool isBottomUp = header.recording == BmpRecording::BottomUp;
+  const KSSizeType stride = hImage->height > 1 ? KSSizeType(hImage->stride) : 0;
   void* pFirstRow = hImage->Row(isBottomUp ? hImage->height - 1 : 0);
-  const auto palette = KBufferBytes(hImage->palette);
-  KPixelRows dst{.pixelFormat = hImage->pixelFormat,
-                 .pPalette = palette.data(),
-                 .paletteSize = palette.size(),
-                 .paletteLength = hImage->paletteLength,
-                 .arpPlanes = &pFirstRow,
-                 .stride = isBottomUp ? -KSSizeType(hImage->stride) : KSSizeType(hImage->stride)};
-  if (hImage->height == 1) dst.stride = 0;
-  KPixelRows src = dst;
-  if (header.bitsPerPixel == 32) src.pixelFormat = kpfRgbA8U;
-  src.arpPlanes = &hRow->ptr;
-  src.stride = 0;
-  src.reverse = header.bitsPerPixel >= 24;
-  return KPixelFormatConversionCreate(dst, src, hImage->width, phConversion);
+  return KPixelFormatConversionCreate(
+      {.pixelFormat = hImage->pixelFormat, .arpPlanes = &pFirstRow, .stride = isBottomUp ? -stride : stride},
+      {.pixelFormat = header.bitsPerPixel == 24 ? kpfRgb8U : kpfRgbA8U,
+       .arpPlanes = &hRow->ptr,
+       .reverse = true},
+      hImage->width, phConversion);
 }
 
-KResult ReadRows(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage) {
+KUInt8* RowOf(const BmpHeader& header, const KImage& image, KUInt32 line) {
+  return image.Row(header.recording == BmpRecording::BottomUp ? image.height - 1 - line : line);
+}
+
+KResult ReadLine(HKBinaryReader hReader, const BmpHeader& header, const KImage& image, KUInt32 line,
+                 void* pBuffer) {
+  const bool isLast = line + 1 == image.height;  // a file may end right after its pixels
+  const KSizeType size = isLast ? (image.width * header.bitsPerPixel + 7) / 8 : header.stride;
+  return KBinaryReaderReadBytes(hReader, pBuffer, size, true, nullptr);
+}
+
+KResult ReadIndices(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage) {
+  KRef<KBuffer> longRow;
+  if (header.stride > hImage->stride) K_TRY(KBufferCreate(header.stride, longRow.Out()));
+  for (KUInt32 line = 0; line < hImage->height; line++) {
+    KUInt8* pRow = RowOf(header, *hImage, line);
+    K_TRY(ReadLine(hReader, header, *hImage, line, longRow ? longRow->ptr : pRow));
+    if (longRow) std::memcpy(pRow, longRow->ptr, hImage->stride);
+  }
+  return 0;
+}
+
+KResult ReadColors(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage) {
   KRef<KBuffer> row;
   K_TRY(KBufferCreate(header.stride, row.Out()));
   KRef<KPixelFormatConversion> conversion;
@@ -84,19 +97,16 @@ KResult ReadRows(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage
   BmpMasks masks;
   K_TRY(header.GetMasks(&masks));
   const Splitter splitter(masks, hImage->pixelFormat);
-  const KUInt8* pRow = KBufferBytes(row).data();
-  const KSizeType unpaddedSize = (hImage->width * header.bitsPerPixel + 7) / 8;
   for (KUInt32 line = 0; line < hImage->height; line++) {
-    const bool isLast = line + 1 == hImage->height;  // files may end right after its pixels
-    K_TRY(KBinaryReaderReadBytes(hReader, row->ptr, isLast ? unpaddedSize : header.stride, true, nullptr));
-    KUInt8* pDst = hImage->Row(header.recording == BmpRecording::BottomUp ? hImage->height - 1 - line : line);
+    KUInt8* pRow = RowOf(header, *hImage, line);
+    K_TRY(ReadLine(hReader, header, *hImage, line, row->ptr));
     if (!conversion) {
-      splitter.Split(pRow, KInt32(header.bitsPerPixel / 8), hImage->width, pDst);
+      splitter.Split(KBufferBytes(row).data(), KInt32(header.bitsPerPixel / 8), hImage->width, pRow);
       continue;
     }
     K_TRY(conversion->ConvertRow());
-    if (header.alphaMask != 0 && header.bitsPerPixel == 32)
-      for (KUInt32 x = 0; x < hImage->width; x++) pDst[4 * x + 3] ^= 0xFF;
+    if (hImage->pixelFormat == kpfRgbA8U)  // files have the alpha channel inverted
+      for (KUInt32 x = 0; x < hImage->width; x++) pRow[4 * x + 3] ^= 0xFF;
   }
   return 0;
 }
@@ -117,7 +127,8 @@ KResult BmpReadPixels(HKBinaryReader hReader, const BmpHeader& header, HKImage h
   switch (header.compression) {
     case BmpCompression::Uncompressed:
     case BmpCompression::BitFields:
-      return ReadRows(hReader, header, hImage);
+      return KSampleFormatIsIndexed(hImage->pixelFormat) ? ReadIndices(hReader, header, hImage)
+                                                         : ReadColors(hReader, header, hImage);
     case BmpCompression::Rle4:
     case BmpCompression::Rle8:
     case BmpCompression::Rle24:

@@ -1,0 +1,129 @@
+// Reading and writing of files beside plain libpng with the same settings, and beside copying the bytes.
+
+#include <benchmark/benchmark.h>
+#include <png.h>
+
+#include <cstring>
+#include <vector>
+
+#include "core/services/KMemoryStream.h"
+#include "media/image/KImageReader.h"
+#include "media/image/KImageWriter.h"
+
+namespace {
+
+constexpr KUInt32 size = 2048;
+
+KRef<KImage> Scene(KPixelFormat pixelFormat) {  // waves, which compress about as well as a fingerprint
+  KRef<KImage> image;
+  (void)KImageCreate(pixelFormat, size, size, 0, 0, image.Out());
+  const KUInt32 step = KPixelFormatGetBytesPerPlanePixel(pixelFormat);
+  for (KUInt32 y = 0; y < size; y++)
+    for (KUInt32 x = 0; x < size * step; x++)
+      image->Row(y)[x] = KUInt8((x / step * x / step / 64 + y * y / 64) / 16 + (x * 7 + y * 13) % 5);
+  return image;
+}
+
+KRef<KBuffer> Save(HKImage hImage, KResult (*getFormat)(HKImageFormat*)) {
+  KRef<KImageFormat> format;
+  KRef<KBuffer> file;
+  (void)getFormat(format.Out());
+  (void)KImageSaveToMemory(hImage, format, nullptr, 0, file.Out());
+  return file;
+}
+
+KRef<KImage> Load(HKBuffer hFile) {
+  KRef<KImage> image;
+  (void)KImageCreateFromMemory(hFile->ptr, hFile->size, nullptr, 0, nullptr, image.Out());
+  return image;
+}
+
+// ---- The same work in plain libpng ----
+
+struct PlainReader {
+  const KUInt8* p;
+  static void Read(png_structp png, png_bytep pData, std::size_t count) {
+    auto& reader = *static_cast<PlainReader*>(png_get_io_ptr(png));
+    std::memcpy(pData, reader.p, count);
+    reader.p += count;
+  }
+};
+
+void PlainWrite(png_structp png, png_bytep pData, std::size_t count) {
+  auto& bytes = *static_cast<std::vector<KUInt8>*>(png_get_io_ptr(png));
+  bytes.insert(bytes.end(), pData, pData + count);
+}
+
+std::vector<KUInt8> PlainLoad(HKBuffer hFile) {
+  PlainReader reader{KBufferBytes(hFile).data()};
+  png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png_create_info_struct(png);
+  png_set_read_fn(png, &reader, PlainReader::Read);
+  png_read_info(png, info);
+  const KSizeType rowSize = png_get_rowbytes(png, info);
+  std::vector<KUInt8> pixels(rowSize * size);
+  for (KUInt32 y = 0; y < size; y++) png_read_row(png, &pixels[y * rowSize], nullptr);
+  png_destroy_read_struct(&png, &info, nullptr);
+  return pixels;
+}
+
+std::vector<KUInt8> PlainSave(const KImage& image) {
+  std::vector<KUInt8> bytes;
+  png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png_create_info_struct(png);
+  png_set_write_fn(png, &bytes, PlainWrite, nullptr);
+  png_set_IHDR(png, info, size, size, 8,
+               image.pixelFormat == kpfRgb8U ? PNG_COLOR_TYPE_RGB : PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE,
+               PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
+  png_set_compression_level(png, 6);
+  png_write_info(png, info);
+  for (KUInt32 y = 0; y < size; y++) png_write_row(png, image.Row(y));
+  png_write_end(png, info);
+  png_destroy_write_struct(&png, &info);
+  return bytes;
+}
+
+}  // namespace
+
+static void ReadPngWithLibpng(benchmark::State& state) {
+  const KRef<KBuffer> file = Save(Scene(KPixelFormat(KUInt32(state.range(0)))), KImageFormatGetPng);
+  for (auto _ : state) benchmark::DoNotOptimize(PlainLoad(file).data());
+}
+
+static void ReadPng(benchmark::State& state) {
+  const KRef<KBuffer> file = Save(Scene(KPixelFormat(KUInt32(state.range(0)))), KImageFormatGetPng);
+  for (auto _ : state) benchmark::DoNotOptimize(Load(file)->width);
+}
+
+static void WritePngWithLibpng(benchmark::State& state) {
+  const KRef<KImage> image = Scene(KPixelFormat(KUInt32(state.range(0))));
+  for (auto _ : state) benchmark::DoNotOptimize(PlainSave(*image).data());
+}
+
+static void WritePng(benchmark::State& state) {
+  const KRef<KImage> image = Scene(KPixelFormat(KUInt32(state.range(0))));
+  for (auto _ : state) benchmark::DoNotOptimize(Save(image, KImageFormatGetPng)->size);
+}
+
+static void CopyBmp(benchmark::State& state) {
+  const KRef<KBuffer> file = Save(Scene(KPixelFormat(KUInt32(state.range(0)))), KImageFormatGetBmp);
+  for (auto _ : state) {
+    KRef<KBuffer> copy;
+    (void)KBufferCreate(file->size, copy.Out());
+    std::memcpy(copy->ptr, file->ptr, file->size);
+    benchmark::DoNotOptimize(copy->ptr);
+  }
+}
+
+static void ReadBmp(benchmark::State& state) {
+  const KRef<KBuffer> file = Save(Scene(KPixelFormat(KUInt32(state.range(0)))), KImageFormatGetBmp);
+  for (auto _ : state) benchmark::DoNotOptimize(Load(file)->width);
+}
+
+#define K_FORMATS Arg(kpfGrayscale8U)->Arg(kpfRgb8U)->Unit(benchmark::kMillisecond)
+BENCHMARK(ReadPngWithLibpng)->K_FORMATS;
+BENCHMARK(ReadPng)->K_FORMATS;
+BENCHMARK(WritePngWithLibpng)->K_FORMATS;
+BENCHMARK(WritePng)->K_FORMATS;
+BENCHMARK(CopyBmp)->K_FORMATS;
+BENCHMARK(ReadBmp)->K_FORMATS;
