@@ -1,5 +1,6 @@
 #include "media/formats/png/PngReader.h"
 
+#include "core/object/KProperty.h"
 #include "core/object/KType.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/png/PngInfo.h"
@@ -54,6 +55,14 @@ Resolution ResolutionOf(const PngInfo& info) {
   return {};
 }
 
+KResult AddProperties(HPngInfo hInfo, KPixelFormat pixelFormat, const Resolution& resolution) {
+  K_TRY(KObjectSetProperty(hInfo, u"HorzResolution", resolution.horz));
+  K_TRY(KObjectSetProperty(hInfo, u"VertResolution", resolution.vert));
+  K_TRY(KObjectSetProperty(hInfo, u"ResolutionIsAspectRatio", KBoolean(resolution.isAspectRatio)));
+  K_TRY(KObjectSetProperty(hInfo, u"PixelFormat", pixelFormat));
+  return KObjectSetProperty(hInfo, u"CompressionAlgorithm", KInt32(KImageCompressionAlgorithm::Png));
+}
+
 // Compressed data grow by this factor at most. A header that promises more pixels than the rest of the stream
 // can hold gets no memory.
 constexpr KInt64 maxCompression = 1032;
@@ -88,7 +97,7 @@ KResult PngReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage,
   K_TRY(hPngInfo->GetPixelFormat(&pixelFormat));
   const Resolution resolution = ResolutionOf(*hPngInfo);
   *pRead = true;
-  if (!phImage) return 0;
+  if (!phImage) return AddProperties(hPngInfo, pixelFormat, resolution);
 
   const KSizeType rowSize = png_get_rowbytes(file.png, file.info);
   K_TRY(CheckLength(stream, rowSize, hPngInfo->height));

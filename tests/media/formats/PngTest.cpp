@@ -1,5 +1,6 @@
 #include "media/formats/png/PngInfo.h"
 
+#include "core/object/KProperty.h"
 #include "core/services/KMemoryStream.h"
 #include "tests/media/formats/FormatTest.h"
 
@@ -104,6 +105,27 @@ TEST(PngTest, KeepsResolutions) {
     EXPECT_EQ(read->vertResolution, c.vert);
     EXPECT_EQ(read->resolutionIsAspectRatio, c.isAspectRatio);
   }
+}
+
+TEST(PngTest, TellsOfImagesThatItDoesNotRead) {
+  const KRef<KImage> image = KTestImage(kpfRgb8U, 2, 3);
+  image->horzResolution = image->vertResolution = 500;
+  KRef<KBuffer> file;
+  K_OK(KImageSaveToMemory(image, Png(), nullptr, 0, file.Out()));
+  KRef<KImageReader> reader;
+  KRef<KImageInfo> info;
+  K_OK(KImageFormatCreateReaderFromBuffer(nullptr, file, 0, reader.Out()));
+  K_OK(KImageReaderReadInfo(reader, 0, info.Out()));
+  EXPECT_EQ(info->height, 3u);
+  KSingle resolution;
+  KPixelFormat pixelFormat;
+  KInt32 algorithm;
+  K_OK(KObjectGetProperty(info, u"VertResolution", &resolution));
+  K_OK(KObjectGetProperty(info, u"PixelFormat", &pixelFormat));
+  K_OK(KObjectGetProperty(info, u"CompressionAlgorithm", &algorithm));
+  EXPECT_EQ(resolution, 500);
+  EXPECT_EQ(pixelFormat, kpfRgb8U);
+  EXPECT_EQ(algorithm, 6);
 }
 
 TEST(PngTest, TellsWhyAStreamFailed) {
