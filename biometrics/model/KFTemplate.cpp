@@ -14,13 +14,53 @@ bool IsPalmRecord(const KUInt8* pRecord) {
   return IsVersion3(pRecord) && KFPositionIsPalm(KFPosition(pRecord[11]));
 }
 
+KResult CreateRecord(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, HKObject* phRecord) {
+  HKFRecord hRecord;
+  K_TRY(KFRecordCreateFromMemory(pBuffer, bufferSize, flags, nullptr, &hRecord));
+  *phRecord = hRecord;
+  return 0;
+}
+
+constexpr KMember properties[] = {KPropertyOf<KFTemplateGetIsPalm>(u"IsPalm")};
+
 }  // namespace
 
+K_OBJECT_TYPE(KFTemplate, KObject, .properties = properties)
+K_OBJECT_COLLECTION(KFTemplate, hTemplate, Record, Records, KFRecord, hTemplate->records,
+                    KRecordTemplateCheckRoom)
+
 constinit const KModality kfModality{.letter = 'F',
+                                     .templateTypeOf = KFTemplateTypeOf,
+                                     .createRecord = CreateRecord,
                                      .minRecordSize = 19,
                                      .sizeOfRecord = SizeOfRecord,
                                      .getRecordSize = KFRecordGetSizeFromMemory,
                                      .isPalmRecord = IsPalmRecord};
+
+KResult KFTemplate::GetSize(KUInt32 saveFlags, KSizeType* pSize) {
+  if (saveFlags >> 28 == KFR_SAVE_V1 >> 28)
+    return KErrorReportW(keArgument, u"flags specify V1 for KFRecord", u"flags");
+  return KRecordTemplate::GetSize(saveFlags, pSize);
+}
+
+KResult KFTemplateCreateEx(KBoolean isPalm, KUInt32, HKFTemplate* phTemplate) {
+  K_NOT_NULL(phTemplate);
+  K_TRY(KCreate(phTemplate));
+  (*phTemplate)->isPalm = isPalm;
+  return 0;
+}
+
+KResult KFTemplateCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize,
+                                   HKFTemplate* phTemplate) {
+  if (pSize) *pSize = 0;
+  K_NOT_NULL(phTemplate);
+  KRef<KRecordTemplate> created;
+  K_TRY(KRecordTemplateCreateFromMemory(kfModality, pBuffer, bufferSize, flags, pSize, created.Out()));
+  *phTemplate = static_cast<HKFTemplate>(created.Detach());
+  return 0;
+}
+
+KResult KFTemplateGetIsPalm(HKFTemplate hTemplate, KBoolean* pValue) { K_GET(hTemplate, isPalm, pValue); }
 
 KResult KFTemplateCalculateSize(KBoolean, KInt32 recordCount, const KSizeType* arRecordSizes,
                                 KSizeType* pSize) {

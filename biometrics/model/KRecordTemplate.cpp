@@ -1,5 +1,9 @@
 #include "biometrics/model/KRecordTemplate.h"
 
+#include <algorithm>
+
+#include "core/services/KObjectSaving.h"
+
 namespace {
 
 using Bytes = std::span<const KUInt8>;
@@ -26,7 +30,71 @@ KResult FindRecords(const KModality& modality, const KStoredTemplate& stored, co
   return rest.empty() ? KResult(0) : refuse(u"KFTemplate size is greater than expected");
 }
 
+std::span<const KRef<KObject>> RecordsFor(const KRecordTemplate& t, KUInt32 flags) {
+  const auto records = t.records.Span();
+  return flags & KT_FIRST_RECORD_ONLY && !records.empty() ? records.first(1) : records;
+}
+
 }  // namespace
+
+KResult KRecordTemplate::Clone(HKObject* phClone) {
+  KRef<KRecordTemplate> clone;
+  K_TRY(KCreateAs(modality.templateTypeOf, clone.Out()));
+  clone->isPalm = isPalm;
+  for (const KRef<KObject>& record : records) {
+    KRef<KObject> copy;
+    K_TRY(KObjectClone(record, copy.Out()));
+    K_TRY(clone->records.Add(copy));
+  }
+  *phClone = clone.Detach();
+  return 0;
+}
+
+KResult KRecordTemplate::GetSize(KUInt32 saveFlags, KSizeType* pSize) {
+  KSizeType sizes[kMaxTemplateRecordCount];
+  KInt32 count = 0;
+  for (const KRef<KObject>& record : RecordsFor(*this, saveFlags))
+    K_TRY(KObjectGetSize(record, saveFlags, &sizes[count++]));
+  return KRecordTemplateCalculateSize(modality, count, sizes, pSize);
+}
+
+KResult KRecordTemplate::SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 saveFlags,
+                                      KSizeType* pSize) {
+  const void* saved[kMaxTemplateRecordCount];
+  KSizeType size, sizes[kMaxTemplateRecordCount];
+  K_TRY(GetSize(saveFlags, &size));
+  K_ARGUMENT(bufferSize >= size, bufferSize, keArgument, "is insufficient");
+  const auto counted = RecordsFor(*this, saveFlags);
+  K_TRY(KStoredTemplateSaveParts(counted, saveFlags, pBuffer, bufferSize, saved, sizes));
+  return KRecordTemplatePack(modality, isPalm, KInt32(counted.size()), saved, sizes, pBuffer, bufferSize,
+                             pSize);
+}
+
+KResult KRecordTemplateCheckRoom(KRecordTemplate* hTemplate, HKObject, KInt32 replacedIndex) {
+  if (replacedIndex >= 0 || hTemplate->records.count < kMaxTemplateRecordCount) return 0;
+  return KStoredTemplateRefuse(hTemplate->modality.letter, keInvalidOperation,
+                               u"KFTemplate already contains KFT_MAX_RECORD_COUNT records");
+}
+
+KResult KRecordTemplateCreateFromMemory(const KModality& modality, const void* pBuffer, KSizeType bufferSize,
+                                        KUInt32 flags, KSizeType* pSize, KRecordTemplate** phTemplate) {
+  KStoredTemplate stored;
+  const void* records[kMaxTemplateRecordCount];
+  KSizeType sizes[kMaxTemplateRecordCount];
+  K_TRY(KRecordTemplateParse(modality, pBuffer, bufferSize, &stored, records, sizes));
+  KRef<KRecordTemplate> created;
+  K_TRY(KCreateAs(modality.templateTypeOf, created.Out()));
+  created->isPalm = stored.isPalm;
+  const KInt32 maxCount = flags & KT_FIRST_RECORD_ONLY ? 1 : kMaxTemplateRecordCount;
+  for (KInt32 i = 0; i < std::min(stored.partCount, maxCount); i++) {
+    KRef<KObject> record;
+    K_TRY(modality.createRecord(records[i], sizes[i], flags, record.Out()));
+    K_TRY(created->records.Add(record));
+  }
+  if (pSize) *pSize = stored.size;
+  *phTemplate = created.Detach();
+  return 0;
+}
 
 KResult KRecordTemplateCalculateSize(const KModality& modality, KInt32 recordCount,
                                      const KSizeType* arRecordSizes, KSizeType* pSize) {

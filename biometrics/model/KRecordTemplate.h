@@ -4,11 +4,17 @@
 #pragma once
 
 #include "biometrics/model/KStoredTemplate.h"
+#include "core/services/KList.h"
 
 inline constexpr KInt32 kMaxTemplateRecordCount = 255;
 
+// For saving and for loading, together with those of the records: the first record only.
+inline constexpr KUInt32 KT_FIRST_RECORD_ONLY = 0x100;
+
 struct KModality {
   KAChar letter;  // a "KFT" holds "KFR"s
+  KTypeOfProc templateTypeOf;
+  KResult (*createRecord)(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, HKObject* phRecord);
   KSizeType minRecordSize;
   KSizeType (*sizeOfRecord)(const KUInt8* pRecord);  // as its header says
   KResult (*getRecordSize)(const void* pBuffer, KSizeType bufferSize, KSizeType* pValue);  // and checks it
@@ -17,6 +23,22 @@ struct KModality {
   bool IsRecord(const KUInt8* p) const { return p[0] == 'K' && p[1] == KUInt8(letter) && p[2] == 'R'; }
   bool IsPalmRecord(const KUInt8* p) const { return isPalmRecord && isPalmRecord(p); }
 };
+
+struct KRecordTemplate : KObject {  // no type of its own
+  const KModality& modality;
+  KBoolean isPalm;
+  KListOf<KRef<KObject>> records;
+
+  explicit KRecordTemplate(const KModality& m) : modality(m) {}
+
+  KResult Clone(HKObject* phClone) override;
+  KResult GetSize(KUInt32 saveFlags, KSizeType* pSize) override;
+  KResult SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 saveFlags, KSizeType* pSize) override;
+};
+
+KResult KRecordTemplateCheckRoom(KRecordTemplate* hTemplate, HKObject hRecord, KInt32 replacedIndex);
+KResult KRecordTemplateCreateFromMemory(const KModality& modality, const void* pBuffer, KSizeType bufferSize,
+                                        KUInt32 flags, KSizeType* pSize, KRecordTemplate** phTemplate);
 
 KResult KRecordTemplateCalculateSize(const KModality& modality, KInt32 recordCount,
                                      const KSizeType* arRecordSizes, KSizeType* pSize);

@@ -2,6 +2,7 @@
 
 #include "biometrics/model/KFBytes.h"
 #include "core/object/KError.h"
+#include "core/services/KObjectSaving.h"
 
 static constexpr KUInt8 version = 0x10;
 
@@ -52,4 +53,20 @@ KUInt8* KStoredTemplateWriteHeader(const KAChar* identifier, KSizeType size, KIn
 KUInt8* KStoredTemplateWritePart(const void* pPart, KSizeType size, KUInt8* at) {
   if (at != pPart) std::memmove(at, pPart, size);
   return at + size;
+}
+
+KResult KStoredTemplateSaveParts(std::span<const KRef<KObject>> parts, KUInt32 flags, void* pBuffer,
+                                 KSizeType bufferSize, const void** arpParts, KSizeType* arSizes) {
+  KUInt8* at = static_cast<KUInt8*>(pBuffer) + KStoredTemplate::minHeaderSize;
+  KSizeType room = bufferSize - KStoredTemplate::minHeaderSize;
+  for (KSizeType i = 0; i < parts.size(); i++) {
+    arpParts[i] = nullptr;
+    arSizes[i] = 0;
+    if (!parts[i]) continue;
+    K_TRY(KObjectSaveToMemoryDst(parts[i], at, room, flags, &arSizes[i]));
+    arpParts[i] = at;
+    at += arSizes[i];
+    room -= arSizes[i];
+  }
+  return 0;
 }

@@ -5,7 +5,7 @@
 
 #include <span>
 
-#include "core/base/KResult.h"
+#include "core/object/KObject.h"
 
 struct KStoredTemplate {
   static constexpr KSizeType minHeaderSize = 10;
@@ -32,3 +32,7 @@ KResult KStoredTemplateReadHeader(KWChar letter, std::span<const KUInt8> data, K
 KResult KStoredTemplateAddSize(KWChar letter, KSizeType partSize, KSizeType* pSize);
 KUInt8* KStoredTemplateWriteHeader(const KAChar* identifier, KSizeType size, KInt32 partCount, void* pBuffer);
 KUInt8* KStoredTemplateWritePart(const void* pPart, KSizeType size, KUInt8* at);
+
+// Saves objects where the parts belong, and tells where each lies. NULL ones are left out.
+KResult KStoredTemplateSaveParts(std::span<const KRef<KObject>> parts, KUInt32 flags, void* pBuffer,
+                                 KSizeType bufferSize, const void** arpParts, KSizeType* arSizes);

@@ -4,6 +4,7 @@
 
 #include "biometrics/model/KFBytes.h"
 #include "core/object/KError.h"
+#include "core/services/KObjectSaving.h"
 
 namespace {
 
@@ -12,7 +13,8 @@ using Text = std::u16string;
 
 constexpr KSizeType identifierSize = 3;
 
-enum Part : KInt32 { Fingers, Faces, Irises, Palms, Voices, PartCount, NoPart = -1 };
+using enum KTemplate::Part;
+using Part = KTemplate::Part;
 
 struct PartKind {
   KAChar identifier[identifierSize + 1];
@@ -38,17 +40,18 @@ struct StoredParts {
 };
 
 Part PartOf(const KUInt8* pIdentifier) {
-  for (const PartKind& kind : kinds)
-    if (std::memcmp(kind.identifier, pIdentifier, identifierSize) == 0) return Part(&kind - kinds);
+  for (KInt32 i = 0; i < PartCount; i++)
+    if (std::memcmp(kinds[i].identifier, pIdentifier, identifierSize) == 0) return Part(i);
   return NoPart;
 }
 
 KSizeType SizeOfPart(const KUInt8* pPart) { return KFBytesAt<KUInt32>(pPart + 4); }
 
 KResult CalculateSize(const KSizeType (&sizes)[PartCount], KSizeType* pSize) {
-  for (const PartKind& kind : kinds)
-    if (const KSizeType size = sizes[&kind - kinds]; size != 0 && size < KStoredTemplate::minHeaderSize)
-      return KErrorReportN(keArgument, Text(kind.size) + u" is less than minimal possible value", kind.size);
+  for (KInt32 i = 0; i < PartCount; i++)
+    if (sizes[i] != 0 && sizes[i] < KStoredTemplate::minHeaderSize)
+      return KErrorReportN(keArgument, Text(kinds[i].size) + u" is less than minimal possible value",
+                           kinds[i].size);
   K_NOT_NULL(pSize);
   KSizeType size = KStoredTemplate::minHeaderSize;
   for (const KSizeType partSize : sizes) K_TRY(KStoredTemplateAddSize(0, partSize, &size));
@@ -56,9 +59,10 @@ KResult CalculateSize(const KSizeType (&sizes)[PartCount], KSizeType* pSize) {
   return 0;
 }
 
-KResult CheckPart(const PartKind& kind, const void* pPart, KSizeType size) {
+KResult CheckPart(KInt32 part, const void* pPart, KSizeType size) {
+  const PartKind& kind = kinds[part];
   const KUInt8* const p = static_cast<const KUInt8*>(pPart);
-  if (size > 0 && &kind != kinds + PartOf(p))
+  if (size > 0 && PartOf(p) != part)
     return KErrorReportN(keArgument, Text(kind.pointer) + u" does not specify a " + kind.name, kind.pointer);
   if (size == 0 || SizeOfPart(p) != size)
     return KErrorReportN(
@@ -79,7 +83,7 @@ KResult Pack(const StoredParts& parts, void* pBuffer, KSizeType bufferSize, KSiz
   KUInt8* at = KStoredTemplateWriteHeader("KT", size, count, pBuffer);
   for (KInt32 i = 0; i < PartCount; i++) {
     if (!parts.data[i]) continue;
-    K_TRY(CheckPart(kinds[i], parts.data[i], parts.sizes[i]));
+    K_TRY(CheckPart(i, parts.data[i], parts.sizes[i]));
     at = KStoredTemplateWritePart(parts.data[i], parts.sizes[i], at);
   }
   *pSize = size;
@@ -128,7 +132,103 @@ KResult Parse(const void* pBuffer, KSizeType bufferSize, bool findsParts, KStore
   return FindParts(data.first(pTemplate->size).subspan(pTemplate->headerSize), pTemplate->partCount, pParts);
 }
 
+KResult SetFingerprints(HKTemplate hTemplate, Part part, HKFTemplate hValue, const KWChar* name) {
+  K_NOT_NULL(hTemplate);
+  if (hValue && hValue->isPalm != (part == Palms))
+    return KErrorReportW(keArgument,
+                         hValue->isPalm ? u"Can not set palm KFTemplate as fingers to the KTemplate"
+                                        : u"Can not set finger KFTemplate as palms to the KTemplate",
+                         u"hValue");
+  return KSet(hTemplate, hTemplate->parts[part], KRef<KObject>(hValue), name);
+}
+
+template <class T>
+KResult GetPart(HKTemplate hTemplate, Part part, T** phValue) {
+  K_NOT_NULL(hTemplate);
+  K_NOT_NULL(phValue);
+  *phValue = static_cast<T*>(KRef(hTemplate->parts[part]).Detach());
+  return 0;
+}
+
+constexpr KMember properties[] = {
+    KPropertyOf<KTemplateGetFingers, KTemplateSetFingers>(u"Fingers"),
+    KPropertyOf<KTemplateGetPalms, KTemplateSetPalms>(u"Palms"),
+};
+
 }  // namespace
+
+K_OBJECT_TYPE(KTemplate, KObject, .properties = properties)
+
+KResult KTemplate::Clone(HKObject* phClone) {
+  KRef<KTemplate> clone;
+  K_TRY(KCreate(clone.Out()));
+  for (KInt32 i = 0; i < PartCount; i++)
+    if (parts[i]) K_TRY(KObjectClone(parts[i], clone->parts[i].Out()));
+  *phClone = clone.Detach();
+  return 0;
+}
+
+KResult KTemplate::GetSize(KUInt32 saveFlags, KSizeType* pSize) {
+  KSizeType sizes[PartCount] = {};
+  for (KInt32 i = 0; i < PartCount; i++)
+    if (parts[i]) K_TRY(KObjectGetSize(parts[i], saveFlags, &sizes[i]));
+  return CalculateSize(sizes, pSize);
+}
+
+KResult KTemplate::SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 saveFlags, KSizeType* pSize) {
+  KSizeType size;
+  K_TRY(GetSize(saveFlags, &size));
+  K_ARGUMENT(bufferSize >= size, bufferSize, keArgument, "is insufficient");
+  StoredParts saved;
+  K_TRY(KStoredTemplateSaveParts(parts, saveFlags, pBuffer, bufferSize, saved.data, saved.sizes));
+  return Pack(saved, pBuffer, bufferSize, pSize);
+}
+
+KResult KTemplateCreateEx(KUInt32, HKTemplate* phTemplate) {
+  K_NOT_NULL(phTemplate);
+  return KCreate(phTemplate);
+}
+
+KResult KTemplateCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize,
+                                  HKTemplate* phTemplate) {
+  if (pSize) *pSize = 0;
+  K_NOT_NULL(phTemplate);
+  KStoredTemplate stored;
+  StoredParts parts;
+  K_TRY(Parse(pBuffer, bufferSize, true, &stored, &parts));
+  KRef<KTemplate> created;
+  K_TRY(KCreate(created.Out()));
+  for (KInt32 i = 0; i < PartCount; i++) {
+    if (!parts.data[i]) continue;
+    if (!kinds[i].pModality) return KErrorReportW(keNotSupported);  // rather than lose what the bytes hold
+    KRef<KRecordTemplate> part;
+    K_TRY(KRecordTemplateCreateFromMemory(*kinds[i].pModality, parts.data[i], parts.sizes[i], flags, nullptr,
+                                          part.Out()));
+    created->parts[i] = std::move(part);
+  }
+  if (pSize) *pSize = stored.size;
+  *phTemplate = created.Detach();
+  return 0;
+}
+
+KResult KTemplateCreateFromBuffer(HKBuffer hBuffer, KUInt32 flags, KSizeType* pSize, HKTemplate* phTemplate) {
+  if (pSize) *pSize = 0;
+  K_NOT_NULL(hBuffer);
+  return KTemplateCreateFromMemory(hBuffer->ptr, hBuffer->size, flags, pSize, phTemplate);
+}
+
+KResult KTemplateGetFingers(HKTemplate hTemplate, HKFTemplate* phValue) {
+  return GetPart(hTemplate, Fingers, phValue);
+}
+KResult KTemplateSetFingers(HKTemplate hTemplate, HKFTemplate hValue) {
+  return SetFingerprints(hTemplate, Fingers, hValue, u"Fingers");
+}
+KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue) {
+  return GetPart(hTemplate, Palms, phValue);
+}
+KResult KTemplateSetPalms(HKTemplate hTemplate, HKFTemplate hValue) {
+  return SetFingerprints(hTemplate, Palms, hValue, u"Palms");
+}
 
 KResult KTemplateCalculateSize(KSizeType fingersTemplateSize, KSizeType facesTemplateSize,
                                KSizeType irisesTemplateSize, KSizeType palmsTemplateSize,

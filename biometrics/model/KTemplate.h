@@ -3,6 +3,29 @@
 #pragma once
 
 #include "biometrics/model/KFTemplate.h"
+#include "core/object/KBuffer.h"
+
+struct KTemplate final : KObject {
+  enum Part : KInt32 { Fingers, Faces, Irises, Palms, Voices, PartCount, NoPart = -1 };  // as they are stored
+  KRef<KObject> parts[PartCount];
+
+  KResult Clone(HKObject* phClone) override;
+  KResult GetSize(KUInt32 saveFlags, KSizeType* pSize) override;
+  KResult SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 saveFlags, KSizeType* pSize) override;
+};
+using HKTemplate = KTemplate*;
+K_DECLARE_TYPE(KTemplate);
+
+KResult KTemplateCreateEx(KUInt32 flags, HKTemplate* phTemplate);
+KResult KTemplateCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize,
+                                  HKTemplate* phTemplate);  // pSize may be NULL
+KResult KTemplateCreateFromBuffer(HKBuffer hBuffer, KUInt32 flags, KSizeType* pSize, HKTemplate* phTemplate);
+
+// NULL is none.
+KResult KTemplateGetFingers(HKTemplate hTemplate, HKFTemplate* phValue);
+KResult KTemplateSetFingers(HKTemplate hTemplate, HKFTemplate hValue);
+KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue);
+KResult KTemplateSetPalms(HKTemplate hTemplate, HKFTemplate hValue);
 
 // Stored templates, without objects. Absent parts are NULL and of size 0; what parsing tells may each be
 // NULL.

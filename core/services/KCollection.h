@@ -6,6 +6,9 @@
 // InsertCore, RemoveCoreAt and ClearCores. `check` is asked as (hRecord, value) before a value goes in, or as
 // (hRecord, value, index) with the index of the element that it replaces, -1 for a new one; KAcceptAny takes
 // all.
+//
+// K_OBJECT_COLLECTION is the same for objects, which are given by their handles and never NULL. Their getter
+// and adder are called GetCoreEx and AddCoreEx, and there is no GetCores.
 
 #pragma once
 
@@ -18,6 +21,14 @@ KResult KCollectionGet(const KListOf<T>& list, KInt32 index, T* pValue) {
   K_INDEX(index, list.count);
   K_NOT_NULL(pValue);
   return KCopyOut(list[index], pValue);
+}
+
+template <class T, class E>  // elements may be known as objects of a base of T
+KResult KCollectionGetObject(const KListOf<KRef<E>>& list, KInt32 index, T** phValue) {
+  K_INDEX(index, list.count);
+  K_NOT_NULL(phValue);
+  *phValue = static_cast<T*>(KRef<E>(list[index]).Detach());
+  return 0;
 }
 
 template <class T>
@@ -38,23 +49,46 @@ KResult KCollectionCheck(auto check, O* hOwner, const T& value, KInt32 replacedI
     return check(hOwner, value);
 }
 
+// What does not depend on the elements.
+#define K_DECLARE_COLLECTION_ROOM(Owner, hOwner, Item, Items)          \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue);    \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue); \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value);   \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index);      \
+  KResult Owner##Clear##Items(H##Owner hOwner)
+
+#define K_COLLECTION_ROOM(Owner, hOwner, Item, Items, list)             \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue) {    \
+    K_NOT_NULL(hOwner);                                                 \
+    return KListGetCount(&(list), pValue);                              \
+  }                                                                     \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue) { \
+    K_NOT_NULL(hOwner);                                                 \
+    return KListGetCapacity(&(list), pValue);                           \
+  }                                                                     \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {   \
+    K_NOT_NULL(hOwner);                                                 \
+    return KListSetCapacity(&(list), value);                            \
+  }                                                                     \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {      \
+    K_NOT_NULL(hOwner);                                                 \
+    return (list).RemoveAt(index);                                      \
+  }                                                                     \
+  KResult Owner##Clear##Items(H##Owner hOwner) {                        \
+    K_NOT_NULL(hOwner);                                                 \
+    return (list).Clear();                                              \
+  }
+
 #define K_DECLARE_COLLECTION(Owner, hOwner, Item, Items, Type)                             \
-  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue);                        \
+  K_DECLARE_COLLECTION_ROOM(Owner, hOwner, Item, Items);                                   \
   KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue);                   \
   KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue);             \
   KResult Owner##Get##Items(H##Owner hOwner, Type** parValues, KInt32* pValueCount);       \
-  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue);                     \
-  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value);                       \
   KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue, KInt32* pIndex = nullptr); \
-  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue);          \
-  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index);                          \
-  KResult Owner##Clear##Items(H##Owner hOwner)
+  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue)
 
 #define K_COLLECTION(Owner, hOwner, Item, Items, Type, list, check)                   \
-  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue) {                  \
-    K_NOT_NULL(hOwner);                                                               \
-    return KListGetCount(&(list), pValue);                                            \
-  }                                                                                   \
+  K_COLLECTION_ROOM(Owner, hOwner, Item, Items, list)                                 \
   KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue) {             \
     K_NOT_NULL(hOwner);                                                               \
     return KCollectionGet(list, index, pValue);                                       \
@@ -71,14 +105,6 @@ KResult KCollectionCheck(auto check, O* hOwner, const T& value, KInt32 replacedI
     K_NOT_NULL(hOwner);                                                               \
     return KCollectionToArray(list, parValues, pValueCount);                          \
   }                                                                                   \
-  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue) {               \
-    K_NOT_NULL(hOwner);                                                               \
-    return KListGetCapacity(&(list), pValue);                                         \
-  }                                                                                   \
-  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {                 \
-    K_NOT_NULL(hOwner);                                                               \
-    return KListSetCapacity(&(list), value);                                          \
-  }                                                                                   \
   KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue, KInt32* pIndex) {     \
     K_NOT_NULL(hOwner);                                                               \
     K_TRY(Owner##Insert##Item(hOwner, (list).count, pValue));                         \
@@ -91,12 +117,39 @@ KResult KCollectionCheck(auto check, O* hOwner, const T& value, KInt32 replacedI
     K_NOT_NULL(pValue);                                                               \
     K_TRY(KCollectionCheck(check, hOwner, *pValue, -1));                              \
     return (list).Insert(index, *pValue);                                             \
-  }                                                                                   \
-  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {                    \
-    K_NOT_NULL(hOwner);                                                               \
-    return (list).RemoveAt(index);                                                    \
-  }                                                                                   \
-  KResult Owner##Clear##Items(H##Owner hOwner) {                                      \
-    K_NOT_NULL(hOwner);                                                               \
-    return (list).Clear();                                                            \
+  }
+
+#define K_DECLARE_OBJECT_COLLECTION(Owner, hOwner, Item, Items, Type)                    \
+  K_DECLARE_COLLECTION_ROOM(Owner, hOwner, Item, Items);                                 \
+  KResult Owner##Get##Item##Ex(H##Owner hOwner, KInt32 index, Type** phValue);           \
+  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, Type* hValue);                 \
+  KResult Owner##Add##Item##Ex(H##Owner hOwner, Type* hValue, KInt32* pIndex = nullptr); \
+  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, Type* hValue)
+
+#define K_OBJECT_COLLECTION(Owner, hOwner, Item, Items, Type, list, check)      \
+  K_COLLECTION_ROOM(Owner, hOwner, Item, Items, list)                           \
+  KResult Owner##Get##Item##Ex(H##Owner hOwner, KInt32 index, Type** phValue) { \
+    K_NOT_NULL(hOwner);                                                         \
+    return KCollectionGetObject(list, index, phValue);                          \
+  }                                                                             \
+  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, Type* hValue) {       \
+    K_NOT_NULL(hOwner);                                                         \
+    K_INDEX(index, (list).count);                                               \
+    K_NOT_NULL(hValue);                                                         \
+    K_TRY(KCollectionCheck(check, hOwner, hValue, index));                      \
+    (list)[index] = hValue;                                                     \
+    return 0;                                                                   \
+  }                                                                             \
+  KResult Owner##Add##Item##Ex(H##Owner hOwner, Type* hValue, KInt32* pIndex) { \
+    K_NOT_NULL(hOwner);                                                         \
+    K_TRY(Owner##Insert##Item(hOwner, (list).count, hValue));                   \
+    if (pIndex) *pIndex = (list).count - 1;                                     \
+    return 0;                                                                   \
+  }                                                                             \
+  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, Type* hValue) {    \
+    K_NOT_NULL(hOwner);                                                         \
+    K_IN_RANGE(index, 0, (list).count);                                         \
+    K_NOT_NULL(hValue);                                                         \
+    K_TRY(KCollectionCheck(check, hOwner, hValue, -1));                         \
+    return (list).Insert(index, KRef<Type>(hValue));                            \
   }

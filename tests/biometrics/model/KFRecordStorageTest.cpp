@@ -4,32 +4,17 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <vector>
 
 #include "biometrics/model/KFRecordEditing.h"
 #include "biometrics/model/KFRecordQuality.h"
-#include "core/services/KObjectSaving.h"
 #include "tests/biometrics/model/Records.h"
 
 namespace {
 
-using Bytes = std::vector<KUInt8>;
 using Type = KFRidgeCountsType;
 
-Bytes Save(HKFRecord hRecord, KUInt32 flags = 0) {
-  KRef<KBuffer> buffer;
-  EXPECT_TRUE(KTestSucceeded("saving", KObjectSaveToMemoryN(hRecord, flags, buffer.Out())));
-  const auto bytes = KBufferBytes(buffer);
-  return {bytes.begin(), bytes.end()};
-}
-
 KRef<KFRecord> Load(const Bytes& bytes, KUInt32 flags = 0) {
-  KRef<KFRecord> record;
-  KSizeType size;
-  EXPECT_TRUE(KTestSucceeded(
-      "loading", KFRecordCreateFromMemory(bytes.data(), bytes.size(), flags, &size, record.Out())));
-  EXPECT_EQ(size, bytes.size());
-  return record;
+  return LoadWith(KFRecordCreateFromMemory, bytes, flags);
 }
 
 // A record with something in every place.
@@ -389,14 +374,8 @@ TEST(KFRecordStorageTest, DamagedRecordsAreRefusedOrUsable) {
         if (result >= 0) (void)KObjectSaveToMemoryN(loaded, 0, saved.Out());
         ++(result >= 0 ? usable : refused);
       };
-      for (KSizeType size = 0; size < bytes.size(); size++)
-        load({bytes.begin(), bytes.begin() + KSSizeType(size)}, 0);
       for (const KUInt32 flags : {0u, KUInt32(KFR_PACKED_NEIGHBORS), KUInt32(KFR_DECODE_ON_DEMAND)})
-        for (KSizeType bit = 0; bit < bytes.size() * 8; bit++) {
-          Bytes damaged = bytes;
-          damaged[bit / 8] ^= KUInt8(1 << bit % 8);
-          load(damaged, flags);
-        }
+        ForEachDamage(bytes, [&](const Bytes& damaged) { load(damaged, flags); });
       EXPECT_GT(usable, 100);
       EXPECT_GT(refused, 100);
     }

@@ -1,6 +1,5 @@
 #include "biometrics/model/KFTemplate.h"
 
-#include "tests/KTest.h"
 #include "tests/biometrics/model/StoredTemplates.h"
 
 namespace {
@@ -25,6 +24,16 @@ struct Parsed {
     return {record, record + sizes[i]};
   }
 };
+
+KRef<KFTemplate> NewTemplate(bool isPalm) {
+  KRef<KFTemplate> created;
+  EXPECT_TRUE(KTestSucceeded("KFTemplateCreateEx", KFTemplateCreateEx(isPalm, 0, created.Out())));
+  return created;
+}
+
+KRef<KFTemplate> Load(const Bytes& bytes, KUInt32 flags = 0) {
+  return LoadWith(KFTemplateCreateFromMemory, bytes, flags);
+}
 
 }  // namespace
 
@@ -131,4 +140,59 @@ TEST(KFTemplateTest, PacksStoredRecords) {
   K_FAILS("-10 One of arpRecords elements is NULL (arpRecords)", pack());
   K_FAILS("-12 recordCount is greater than KFT_MAX_RECORD_COUNT (recordCount)",
           KFTemplateCalculateSize(false, 256, sizes, &size));
+}
+
+TEST(KFTemplateTest, LoadsAndSavesRecords) {
+  EXPECT_EQ(Save(NewTemplate(false)), (Bytes{'K', 'F', 'T', 16, 10, 0, 0, 0, 10, 0}));
+  for (const Bytes& bytes : {fingers, palms}) {
+    const KRef<KFTemplate> loaded = Load(bytes);
+    EXPECT_EQ(Save(loaded), bytes);
+    KRef<KObject> clone;
+    K_OK(KObjectClone(loaded, clone.Out()));
+    K_OK(KFTemplateClearRecords(loaded));
+    EXPECT_EQ(Save(clone), bytes);
+  }
+  KRef<KFRecord> record;
+  K_OK(KFTemplateGetRecordEx(Load(fingers), 1, record.Out()));
+  EXPECT_EQ(record->position, KFPosition::LeftIndex);
+  EXPECT_EQ(Save(Load(storedPalm)), palms);
+}
+
+TEST(KFTemplateTest, TheFirstRecordMayDo) {
+  const Bytes expected = Join("KFT", {storedFinger});
+  EXPECT_EQ(Save(Load(fingers), KT_FIRST_RECORD_ONLY), expected);
+  EXPECT_EQ(Save(Load(fingers, KT_FIRST_RECORD_ONLY)), expected);
+  EXPECT_EQ(Save(NewTemplate(true), KT_FIRST_RECORD_ONLY), Join("KPT", {}));
+}
+
+TEST(KFTemplateTest, RecordsAreHeldAgainstTheTemplateWhenItIsSaved) {
+  const KRef<KFTemplate> palmsOnly = NewTemplate(true);
+  K_OK(KFTemplateAddRecordEx(palmsOnly, NewRecord()));
+  KRef<KBuffer> saved;
+  K_FAILS(
+      "-10 One of arPRecords elements specifies finger KFRecord in palm KFTemplate or vice versa "
+      "(arpRecords)",
+      KObjectSaveToMemoryN(palmsOnly, 0, saved.Out()));
+  K_OK(KFTemplateSetRecord(palmsOnly, 0, NewRecord(true)));
+  K_FAILS("-10 flags specify V1 for KFRecord (flags)",
+          KObjectSaveToMemoryN(palmsOnly, KFR_SAVE_V1, saved.Out()));
+  Bytes bytes = Save(palmsOnly);
+  KSizeType size;
+  K_FAILS("-10 bufferSize is insufficient (bufferSize)",
+          KObjectSaveToMemoryDst(palmsOnly, bytes.data(), bytes.size() - 1, 0, &size));
+}
+
+TEST(KFTemplateTest, HoldsSoManyRecords) {
+  const KRef<KFTemplate> full = NewTemplate(false);
+  const KRef<KFRecord> record = NewRecord();
+  KInt32 index;
+  for (KInt32 i = 0; i < kftMaxRecordCount; i++) K_OK(KFTemplateAddRecordEx(full, record, &index));
+  EXPECT_EQ(index, 254);
+  K_FAILS("-7 KFTemplate already contains KFT_MAX_RECORD_COUNT records",
+          KFTemplateInsertRecord(full, 0, record));
+  K_FAILS("-11 hValue is NULL (hValue)", KFTemplateSetRecord(full, 0, nullptr));
+  K_OK(KFTemplateSetRecord(full, 0, record));
+  EXPECT_EQ(Load(Save(full))->records.count, kftMaxRecordCount);
+  K_OK(KFTemplateRemoveRecordAt(full, 0));
+  K_OK(KFTemplateInsertRecord(full, 0, record));
 }

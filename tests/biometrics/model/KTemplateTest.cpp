@@ -1,6 +1,5 @@
 #include "biometrics/model/KTemplate.h"
 
-#include "tests/KTest.h"
 #include "tests/biometrics/model/StoredTemplates.h"
 
 namespace {
@@ -31,6 +30,8 @@ KResult Pack(const std::vector<const Bytes*>& parts, Bytes& bytes, KSizeType* pS
   return KTemplatePack(data(0), size(0), data(1), size(1), data(2), size(2), data(3), size(3), data(4),
                        size(4), bytes.data(), bytes.size(), pSize);
 }
+
+KRef<KTemplate> Load(const Bytes& bytes) { return LoadWith(KTemplateCreateFromMemory, bytes); }
 
 }  // namespace
 
@@ -106,4 +107,76 @@ TEST(KTemplateTest, PacksStoredTemplates) {
           KTemplateCalculateSize(0, 9, 0, 0, 0, &size));
   K_FAILS("-8 KTemplate size is greater than K_UINT_MAX",
           KTemplateCalculateSize(K_UINT_MAX, 0, 0, 0, 0, &size));
+}
+
+// Two fingers and a palm.
+TEST(KTemplateTest, HasTheseBytes) {
+  const Bytes bytes = {
+      75,  84, 0,   16,  172, 0,   0,   0,   10,  2,   75, 70,  84, 16,  98, 0,   0,   0,   10,  2,  75,  70,
+      82,  40, 46,  0,   27,  244, 1,   88,  2,   244, 1,  244, 1,  2,   0,  254, 255, 0,   0,   0,  0,   0,
+      0,   0,  0,   0,   255, 1,   4,   0,   81,  64,  1,  0,   0,  0,   0,  4,   0,   7,   0,   4,  0,   0,
+      75,  70, 82,  40,  42,  0,   27,  244, 1,   88,  2,  244, 1,  244, 1,  7,   0,   254, 255, 0,  0,   0,
+      0,   0,  0,   0,   0,   0,   255, 0,   4,   0,   0,  0,   0,  4,   0,  7,   0,   4,   0,   0,  75,  80,
+      84,  16, 64,  0,   0,   0,   10,  1,   75,  70,  82, 51,  54, 0,   0,  0,   34,  0,   10,  35, 160, 15,
+      160, 15, 244, 1,   244, 1,   0,   254, 255, 0,   0,  0,   0,  0,   0,  0,   0,   0,   0,   0,  20,  0,
+      0,   0,  12,  255, 1,   0,   0,   0,   0,   0,   2,  65,  4,  3,   5,  0,   255, 255};
+  const KRef<KTemplate> person = Load(bytes);
+  KRef<KFTemplate> part;
+  KRef<KFRecord> record;
+  K_OK(KTemplateGetFingers(person, part.Out()));
+  K_OK(KFTemplateGetRecordEx(part, 0, record.Out()));
+  KFMinutia minutia;
+  K_OK(KFRecordGetMinutia(record, 0, &minutia));
+  EXPECT_EQ(record->position, KFPosition::RightIndex);
+  EXPECT_EQ(minutia, (KFMinutia{.x = 10, .y = 20, .type = KFMinutiaType::End, .curvature = 255, .g = 255}));
+  K_OK(KTemplateGetPalms(person, part.Out()));
+  K_OK(KFTemplateGetRecordEx(part, 0, record.Out()));
+  EXPECT_EQ(record->position, KFPosition::LeftThenar);
+
+  KRef<KObject> clone;
+  K_OK(KObjectClone(person, clone.Out()));
+  EXPECT_EQ(Save(person), bytes);
+  K_OK(KTemplateSetFingers(person, nullptr));
+  EXPECT_EQ(Save(person), Join(identifier, {palms}));
+  EXPECT_EQ(Save(clone), bytes);
+}
+
+TEST(KTemplateTest, PartsAreOfTheirKind) {
+  KRef<KTemplate> person;
+  K_OK(KTemplateCreateEx(0, person.Out()));
+  EXPECT_EQ(Save(person), Join(identifier, {}));
+  for (const bool isPalm : {false, true}) {
+    KRef<KFTemplate> part, other, kept;
+    K_OK(KFTemplateCreateEx(isPalm, 0, part.Out()));
+    K_OK(KFTemplateCreateEx(!isPalm, 0, other.Out()));
+    const auto set = isPalm ? KTemplateSetPalms : KTemplateSetFingers;
+    const auto get = isPalm ? KTemplateGetPalms : KTemplateGetFingers;
+    K_OK(set(person, part));
+    K_FAILS(isPalm ? "-10 Can not set finger KFTemplate as palms to the KTemplate (hValue)"
+                   : "-10 Can not set palm KFTemplate as fingers to the KTemplate (hValue)",
+            set(person, other));
+    K_OK(get(person, kept.Out()));
+    EXPECT_EQ(kept, part);
+  }
+}
+
+TEST(KTemplateTest, LosesNothingThatItCannotHold) {
+  const Bytes bytes = Join(identifier, {fingers, faces});
+  KRef<KTemplate> loaded;
+  K_FAILS("-6 Operation is not supported",
+          KTemplateCreateFromMemory(bytes.data(), bytes.size(), 0, nullptr, loaded.Out()));
+}
+
+TEST(KTemplateTest, DamagedTemplatesAreRefusedOrUsable) {
+  KInt32 usable = 0, refused = 0;
+  ForEachDamage(Join(identifier, {fingers, palms}), [&](const Bytes& damaged) {
+    KRef<KTemplate> loaded;
+    KRef<KBuffer> saved;
+    KResult result = KTemplateCreateFromMemory(damaged.data(), damaged.size(), 0, nullptr, loaded.Out());
+    if (result >= 0) result = KObjectSaveToMemoryN(loaded, 0, saved.Out());
+    if (result >= 0) EXPECT_EQ(Save(Load(Save(loaded))), Save(loaded));
+    ++(result >= 0 ? usable : refused);
+  });
+  EXPECT_GT(usable, 100);
+  EXPECT_GT(refused, 100);
 }

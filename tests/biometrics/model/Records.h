@@ -4,9 +4,42 @@
 
 #include <algorithm>
 #include <random>
+#include <vector>
 
 #include "biometrics/model/KFRecord.h"
+#include "core/services/KObjectSaving.h"
 #include "tests/KTest.h"
+
+using Bytes = std::vector<KUInt8>;
+
+inline Bytes Save(HKObject hObject, KUInt32 flags = 0) {
+  KRef<KBuffer> buffer;
+  EXPECT_TRUE(KTestSucceeded("saving", KObjectSaveToMemoryN(hObject, flags, buffer.Out())));
+  const auto bytes = KBufferBytes(buffer);
+  return {bytes.begin(), bytes.end()};
+}
+
+template <class T>  // `create` is KFRecordCreateFromMemory or the like
+KRef<T> LoadWith(KResult (*create)(const void*, KSizeType, KUInt32, KSizeType*, T**), const Bytes& bytes,
+                 KUInt32 flags = 0) {
+  KRef<T> loaded;
+  KSizeType size;
+  EXPECT_TRUE(KTestSucceeded("loading", create(bytes.data(), bytes.size(), flags, &size, loaded.Out())));
+  EXPECT_EQ(size, bytes.size());
+  return loaded;
+}
+
+// Cut short at each length, and with each bit turned.
+template <class Use>
+void ForEachDamage(const Bytes& bytes, Use use) {
+  for (KSizeType size = 0; size < bytes.size(); size++)
+    use(Bytes(bytes.begin(), bytes.begin() + KSSizeType(size)));
+  for (KSizeType bit = 0; bit < bytes.size() * 8; bit++) {
+    Bytes damaged = bytes;
+    damaged[bit / 8] ^= KUInt8(1 << bit % 8);
+    use(damaged);
+  }
+}
 
 inline KRef<KFRecord> NewRecord(bool isPalm = false, KUInt32 flags = 0) {
   KRef<KFRecord> record;

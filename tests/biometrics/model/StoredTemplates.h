@@ -3,11 +3,8 @@
 #pragma once
 
 #include <string_view>
-#include <vector>
 
-#include "core/base/KTypes.h"
-
-using Bytes = std::vector<KUInt8>;
+#include "tests/biometrics/model/Records.h"
 
 inline const Bytes storedFinger = {  // version 2: the right index finger, with one minutia
     'K', 'F', 'R', 40, 46, 0,   27, 244, 1, 88, 2,  244, 1, 244, 1, 2, 0, 254, 255, 0, 0, 0, 0,
