@@ -12,7 +12,8 @@
 
 namespace platform {
 
-struct File;  // an open file
+struct File;                       // an open file
+constexpr int StandardOutput = 1;  // its descriptor
 
 enum class FileKind { Disk, Character, Pipe };
 enum class Disposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };

@@ -1,5 +1,6 @@
 #include "core/base/KEncoding.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/base/KString.h"
@@ -111,17 +112,18 @@ struct Codec {
   Encode encode;
   std::string_view preamble;
   KInt32 minCharBytes, maxCharBytes, maxBytesPerUnit;
+  KInt32 asciiBytes = 0;  // 1 or 2: ASCII stands in numbers of this machine, so many bytes each
 };
 
 using namespace std::string_view_literals;
 
 constexpr Codec codecs[] = {
-    {DecodeUtf8, EncodeUtf8, "\xEF\xBB\xBF"sv, 1, 3, 4},
-    {DecodeUtf8, EncodeUtf8, "\xEF\xBB\xBF"sv, 1, 3, 4},
-    {DecodeAscii, EncodeAscii, ""sv, 1, 1, 1},
+    {DecodeUtf8, EncodeUtf8, "\xEF\xBB\xBF"sv, 1, 3, 4, 1},
+    {DecodeUtf8, EncodeUtf8, "\xEF\xBB\xBF"sv, 1, 3, 4, 1},
+    {DecodeAscii, EncodeAscii, ""sv, 1, 1, 1, 1},
     {nullptr, nullptr, ""sv, 1, 0, 0},  // UTF-7 is refused wherever it matters
     {DecodeUtf16<true>, EncodeUtf16<true>, "\xFE\xFF"sv, 2, 2, 2},
-    {DecodeUtf16<false>, EncodeUtf16<false>, "\xFF\xFE"sv, 2, 2, 2},
+    {DecodeUtf16<false>, EncodeUtf16<false>, "\xFF\xFE"sv, 2, 2, 2, 2},
     {DecodeUtf32<false>, EncodeUtf32<false>, "\xFF\xFE\0\0"sv, 4, 4, 4},
     {DecodeUtf32<true>, EncodeUtf32<true>, "\0\0\xFE\xFF"sv, 4, 4, 4},
 };
@@ -129,6 +131,40 @@ constexpr Codec codecs[] = {
 // The character arrays in memory are encodings too.
 template <class C>
 constexpr Codec memoryCodec = codecs[sizeof(C) == 1 ? 1 : 5];
+
+template <class From, class To, KSizeType length>
+bool CopyAsciiBlock(const KUInt8* source, KUInt8* target) {
+  From units[length];
+  std::memcpy(units, source, sizeof units);
+  From all = 0;
+  for (const From unit : units) all |= unit;
+  if (all >= 0x80) return false;
+  if (!target) return true;
+  To copies[length];
+  std::copy_n(units, length, copies);
+  std::memcpy(target, copies, sizeof copies);
+  return true;
+}
+
+// Copies characters up to the first one beyond ASCII. Large blocks go first: the compiler makes vectors of
+// them. It must not get blocks of 8, whose vectors stand in the registers that long double needs.
+template <class From, class To>
+KSizeType CopyAscii(const KUInt8* source, KSizeType count, KUInt8* target) {
+  KSizeType i = 0;
+  const auto copy = [&]<KSizeType length>(std::integral_constant<KSizeType, length>) {
+    while (i + length <= count && CopyAsciiBlock<From, To, length>(
+                                      source + i * sizeof(From), target ? target + i * sizeof(To) : nullptr))
+      i += length;
+  };
+  copy(std::integral_constant<KSizeType, 64>());
+  copy(std::integral_constant<KSizeType, 16>());
+  copy(std::integral_constant<KSizeType, 1>());
+  return i;
+}
+
+using CopyAsciiProc = KSizeType (*)(const KUInt8* source, KSizeType count, KUInt8* target);
+constexpr CopyAsciiProc asciiCopies[2][2] = {{CopyAscii<KUInt8, KUInt8>, CopyAscii<KUInt8, KWChar>},
+                                             {CopyAscii<KWChar, KUInt8>, CopyAscii<KWChar, KWChar>}};
 
 struct Run {
   KSizeType used = 0, made = 0;  // bytes
@@ -138,7 +174,18 @@ struct Run {
 Run Transcode(const Codec& from, const KUInt8* source, KSizeType length, const Codec& to, KUInt8* target,
               KSizeType size, bool replaces, bool isLast) {
   Run run;
+  const bool sharesAscii = from.asciiBytes && to.asciiBytes;
   while (run.used < length) {
+    if (sharesAscii && source[run.used] < 0x80) {
+      const KSizeType used = KSizeType(from.asciiBytes), made = KSizeType(to.asciiBytes);
+      const KSizeType room = target ? (size - run.made) / made : length;
+      const KSizeType count =
+          asciiCopies[used - 1][made - 1](source + run.used, std::min((length - run.used) / used, room),
+                                          target ? target + run.made : nullptr);
+      run.used += count * used;
+      run.made += count * made;
+      if (run.used == length) break;
+    }
     char32_t c;
     int used = from.decode(source + run.used, length - run.used, &c);
     if (used == incomplete && !isLast) break;

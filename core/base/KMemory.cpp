@@ -18,7 +18,7 @@ using Allocator = void* (*)(KSizeType size);
 
 void* AllocateZeroed(KSizeType size) { return std::calloc(1, size); }
 
-KResult Allocate(Allocator allocate, KSizeType size, void** ppBlock) {
+inline KResult Allocate(Allocator allocate, KSizeType size, void** ppBlock) {
   K_NOT_NULL(ppBlock);
   *ppBlock = nullptr;
   if (size > K_MAX_BLOCK_SIZE) return KErrorReportW(keOverflow);

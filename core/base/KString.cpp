@@ -62,9 +62,16 @@ void AddFlags(KString* pString, KUInt32 flags) {
 }
 
 template <class C>
-KResult InitText(KString* pString, const C* arValue, KInt32 length, bool copies) {
-  using W = Width<C>;
-  using Other = Width<typename W::Other>;
+void SetText(KString* pString, const C* text, KInt32 length, KUInt32 flags) {
+  using Other = Width<typename Width<C>::Other>;
+  AddFlags(pString, flags | KindFlag(KMemoryType::Default, Other::kindShift));
+  (pString->*Width<C>::text).store(text, std::memory_order_relaxed);
+  (pString->*Width<C>::length).store(length, std::memory_order_relaxed);
+  (pString->*Other::length).store(-1, std::memory_order_relaxed);
+}
+
+template <class C>
+KResult InitText(KString* pString, const C* arValue, KInt32 length) {
   K_ARGUMENT(length >= -1, length, keArgumentOutOfRange, "is less than minus one");
   const bool isTerminated = length == -1;
   if (length == -1 && (!arValue || !*arValue)) length = 0;
@@ -73,33 +80,39 @@ KResult InitText(KString* pString, const C* arValue, KInt32 length, bool copies)
     AddFlags(pString, ksfNulTested);
     return 0;
   }
-  if (copies) {
-    if (length == -1) K_TRY(MeasuredLength(arValue, &length));
-    if (KSizeType(length) >= W::limit) return KErrorReportW(keOverflow);
-    K_TRY(CopyText(std::basic_string_view<C>(arValue, KSizeType(length)), &arValue));
-    AddFlags(pString, KindFlag(KMemoryType::Default, W::kindShift));
-  } else if (length != -1 && arValue[length] != 0) {
-    return KErrorReportW(keArgument, u"Value is not NULL terminated");
-  }
-  AddFlags(pString, KindFlag(KMemoryType::Default, Other::kindShift) | (isTerminated * ksfNulTested));
-  (pString->*W::text).store(arValue, std::memory_order_relaxed);
-  (pString->*W::length).store(length, std::memory_order_relaxed);
-  (pString->*Other::length).store(-1, std::memory_order_relaxed);
+  if (length != -1 && arValue[length] != 0) return KErrorReportW(keArgument, u"Value is not NULL terminated");
+  SetText(pString, arValue, length, isTerminated * ksfNulTested);
   return 0;
 }
 
-KResult AllocateHeader(HKString* phString) {
-  *phString = new (std::nothrow) KString;
-  return *phString ? KResult(0) : KErrorReportW(keOutOfMemory);
+inline KResult AllocateHeader(KSizeType roomBehindIt, HKString* phString) {
+  void* pBlock;
+  K_TRY(KMemoryAlloc(sizeof(KString) + roomBehindIt, &pBlock));
+  *phString = new (pBlock) KString;
+  return 0;
 }
 
+// The text stands behind the header, and ends with it.
 template <class C>
-KResult Create(const C* arValue, KInt32 valueLength, HKString* phString) {
+KResult Create(const C* arValue, KInt32 length, HKString* phString) {
   K_NOT_NULL(phString);
-  KRef<KString> string;
-  K_TRY(AllocateHeader(string.Out()));
-  K_TRY(InitText(string, arValue, valueLength, true));
-  *phString = string.Detach();
+  K_ARGUMENT(length >= -1, length, keArgumentOutOfRange, "is less than minus one");
+  if (length > 0) K_NOT_NULL(arValue);
+  const bool isTerminated = length == -1;
+  if (isTerminated) length = 0;
+  if (isTerminated && arValue) K_TRY(MeasuredLength(arValue, &length));
+  if (KSizeType(length) >= Width<C>::limit) return KErrorReportW(keOverflow);
+  HKString hString;
+  K_TRY(AllocateHeader(length ? (KSizeType(length) + 1) * sizeof(C) : 0, &hString));
+  if (length > 0) {
+    C* text = reinterpret_cast<C*>(hString + 1);
+    std::memcpy(text, arValue, KSizeType(length) * sizeof(C));
+    text[length] = C();
+    SetText(hString, text, length, isTerminated * ksfNulTested);
+  } else {
+    AddFlags(hString, ksfNulTested);
+  }
+  *phString = hString;
   return 0;
 }
 
@@ -111,7 +124,7 @@ KResult InitHeader(const C* arValue, KInt32 valueLength, KString* pStringHeader,
   if (!arValue && (valueLength == 0 || valueLength == -1)) return 0;
   new (pStringHeader) KString;
   AddFlags(pStringHeader, ksfOwnedByCaller);
-  K_TRY(InitText(pStringHeader, arValue, valueLength, false));
+  K_TRY(InitText(pStringHeader, arValue, valueLength));
   *phString = pStringHeader;
   return 0;
 }
@@ -121,8 +134,8 @@ KResult Attach(C* arValue, KInt32 valueLength, KMemoryType memoryType, HKString*
   K_VALID_ENUM(memoryType);
   K_NOT_NULL(phString);
   KRef<KString> string;
-  K_TRY(AllocateHeader(string.Out()));
-  K_TRY(InitText(string, arValue, valueLength, false));
+  K_TRY(AllocateHeader(0, string.Out()));
+  K_TRY(InitText(string, arValue, valueLength));
   if ((string->*Width<C>::text).load())
     AddFlags(string, KindFlag(memoryType, Width<C>::kindShift));
   else
@@ -250,14 +263,15 @@ KResult KStringGet(HKString hString, HKString* phResultString) {
 void KStringUnref(HKString hString) {
   if (!hString) return;
   const bool isOwnedByCaller = hString->flags.load(std::memory_order_relaxed) & ksfOwnedByCaller;
-  if (!isOwnedByCaller) {  // the header of a caller has no other reference
+  // The header of a caller has no other reference, and neither has what is counted once.
+  if (!isOwnedByCaller && hString->refCount.load(std::memory_order_acquire) != 1) {
     const KInt32 count = hString->refCount.fetch_sub(1, std::memory_order_acq_rel);
     if (count <= 0) std::abort();  // released more often than taken: the text is gone already
     if (count > 1) return;
   }
   FreeText(hString->ansiText, hString->flags, ksfAnsiKindShift);
   FreeText(hString->wideText, hString->flags, ksfWideKindShift);
-  if (!isOwnedByCaller) delete hString;
+  if (!isOwnedByCaller) KMemoryFree(hString);
 }
 
 KResult KStringSet(HKString hValue, HKString* phVariable) {

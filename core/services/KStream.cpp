@@ -2,20 +2,9 @@
 
 #include "core/object/KBuffer.h"
 #include "core/object/KError.h"
-#include "core/object/KType.h"
+#include "core/object/KSharedObject.h"
 
 namespace {
-
-HKStream nullStream;
-
-KResult Initialize() {
-  KNullStream* hStream;
-  K_TRY(KCreate(&hStream));
-  nullStream = hStream;
-  return 0;
-}
-
-KResult Finalize() { return KRelease(std::exchange(nullStream, nullptr)); }
 
 KResult NotImplemented() { return KErrorReportW(keNotImplemented); }
 
@@ -31,7 +20,8 @@ constexpr KMember properties[] = {
 }  // namespace
 
 K_OBJECT_TYPE(KStream, KObject, .attributes = KAttributes::Public | KAttributes::Abstract,
-              .properties = properties, .initialize = Initialize, .finalize = Finalize)
+              .properties = properties, .initialize = KSharedObject<KNullStream>::Create,
+              .finalize = KSharedObject<KNullStream>::Release)
 K_OBJECT_TYPE(KNullStream, KStream)
 
 KResult KStream::Flush() { return NotImplemented(); }
@@ -92,12 +82,7 @@ KResult KNullStream::Read(void*, KSizeType, KSizeType* pSizeRead) {
 KResult KNullStream::WriteByte(KUInt8) { return 0; }
 KResult KNullStream::Write(const void*, KSizeType) { return 0; }
 
-KResult KStreamGetNull(HKStream* phValue) {
-  K_NOT_NULL(phValue);
-  K_TRY(KTypeOfEnsureInitialized(KStreamTypeOf));
-  *phValue = KRef<KStream>(nullStream).Detach();
-  return 0;
-}
+KResult KStreamGetNull(HKStream* phValue) { return KSharedObject<KNullStream>::Get(phValue); }
 
 KResult KStreamInitCapabilities(HKStream hStream, KBoolean canRead, KBoolean canWrite, KBoolean canSeek) {
   K_NOT_NULL(hStream);
