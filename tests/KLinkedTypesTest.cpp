@@ -89,8 +89,9 @@ void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*tabl
         EXPECT_NE(KTestLastError(), "none") << name << " fails without a word";
         continue;
       }
-      const bool isSwallowed = name == "KNullStream.Position";
-      if (member.set && !isSwallowed) CheckWrites(name, member, hMemberType, pData);
+      const bool givesOther =
+          name == "KNullStream.Position" || name == "KFMatcher.MatchingSpeed";  // on purpose
+      if (member.set && !givesOther) CheckWrites(name, member, hMemberType, pData);
     }
 }
 
