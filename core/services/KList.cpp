@@ -1,28 +1,13 @@
 #include "core/services/KList.h"
 
 #include "core/object/KError.h"
+#include "core/services/KListOwner.h"
 
 namespace {
-
-const KValueOperations* OperationsOf(HKType hType) { return hType ? hType->declaration.value : nullptr; }
 
 #define K_ITEM_INDEX(pList, index) \
   K_NOT_NEGATIVE(index);           \
   K_ARGUMENT(index < pList->count, index, keArgumentOutOfRange, "is greater than or equal to KList count")
-#define K_ITEM_TYPE(pList, valueType)                                                                    \
-  do {                                                                                                   \
-    K_TRY(valueType.result);                                                                             \
-    if (OperationsOf(valueType.type) != pList->operations) [[unlikely]]                                  \
-      return KErrorReportW(keArgument, u"hValueType is not equal to KList element type", u"hValueType"); \
-  } while (0)
-#define K_ITEM_SIZE(pList, valueSize) \
-  K_ARGUMENT(valueSize == pList->elementSize, valueSize, keArgument, "is not equal to KList element size")
-
-// The list as value operations, untyped bytes included.
-KValueOperations ValueOperations(const KList& list) {
-  return list.operations ? *list.operations
-                         : KValueOperations{list.elementSize, nullptr, nullptr, nullptr, nullptr, nullptr};
-}
 
 void MoveItems(const KList& list, char* from, char* to, KInt32 count) {
   if (!list.operations || !list.operations->move) {
@@ -132,7 +117,7 @@ KResult KListInitEx(KList* pList, KSizeType elementSize, KTypeArgument elementTy
   K_NOT_NEGATIVE(maxCapacity);
   if (capacity > maxCapacity)
     return KErrorReportW(keArgument, u"capacity is greater than maxCapacity", u"capacity");
-  const KValueOperations* operations = OperationsOf(elementType.type);
+  const KValueOperations* operations = KListOperationsOf(elementType.type);
   if (operations) {
     K_ARGUMENT(elementSize == 0 || elementSize == operations->size, elementSize, keArgument,
                "is not equal to hElementType value size");
@@ -204,9 +189,7 @@ KResult KListGet(const KList* pList, KInt32 index, KTypeArgument valueType, void
                  KSizeType valueSize) {
   K_NOT_NULL(pList);
   K_ITEM_INDEX(pList, index);
-  K_ITEM_TYPE(pList, valueType);
-  K_NOT_NULL(pValue);
-  K_ITEM_SIZE(pList, valueSize);
+  K_TRY(KListCheckValue(pList, valueType, pValue, valueSize));
   return CopyItems(*pList, pList->At(index), static_cast<char*>(pValue), 1);
 }
 
@@ -214,10 +197,8 @@ KResult KListSet(KList* pList, KInt32 index, KTypeArgument valueType, const void
                  KSizeType valueSize) {
   K_NOT_NULL(pList);
   K_ITEM_INDEX(pList, index);
-  K_ITEM_TYPE(pList, valueType);
-  K_NOT_NULL(pValue);
-  K_ITEM_SIZE(pList, valueSize);
-  return KAssignValue(ValueOperations(*pList), pValue, pList->At(index));
+  K_TRY(KListCheckValue(pList, valueType, pValue, valueSize));
+  return KAssignValue(KListValueOperations(*pList), pValue, pList->At(index));
 }
 
 KResult KListGetPtr(const KList* pList, KSizeType elementSize, KTypeArgument valueType, void** ppValue) {
@@ -282,9 +263,7 @@ KResult KListInsert(KList* pList, KInt32 index, KTypeArgument valueType, const v
   K_NOT_NULL(pList);
   K_NOT_NEGATIVE(index);
   K_ARGUMENT(index <= pList->count, index, keArgumentOutOfRange, "is greater than KList count");
-  K_ITEM_TYPE(pList, valueType);
-  K_NOT_NULL(pValue);
-  K_ITEM_SIZE(pList, valueSize);
+  K_TRY(KListCheckValue(pList, valueType, pValue, valueSize));
   return KListInsertValues(pList, index, pValue, 1);
 }
 
@@ -368,7 +347,7 @@ KResult KListIndexOfRange(const KList* pList, KTypeArgument valueType, const voi
   if (KInt64(startIndex) + count > K_INT_MAX) return KErrorReportW(keOverflow);
   if (startIndex + count > pList->count)
     return KErrorReportW(keArgumentOutOfRange, u"startIndex plus count is greater than KList count");
-  const KValueOperations operations = ValueOperations(*pList);
+  const KValueOperations operations = KListValueOperations(*pList);
   *pResult = -1;
   for (KInt32 i = startIndex; i < startIndex + count && *pResult < 0; i++)
     if (KEqualValues(operations, pList->At(i), pValue)) *pResult = i;

@@ -1,28 +1,11 @@
 #include "core/services/KListList.h"
 
-#include "core/object/KError.h"
+#include "core/services/KListOwner.h"
 
 namespace {
 
-// Everything here is done by KList, whose failures speak of "KList": callers are told which list is meant.
-KResult Reworded(KResult result, std::u16string_view list) {
-  if (result >= 0) return result;
-  KRef<KError> error;
-  K_TRY(KErrorGetLast(0, error.Out()));
-  std::u16string message(KStringViewW(error ? error->message : nullptr));
-  constexpr std::u16string_view plain = u"KList ";
-  if (message.find(plain) == message.npos) {
-    (void)KErrorSetLastObject(error, kefNoCallStack);
-    return result;
-  }
-  for (KSizeType at = 0; (at = message.find(plain, at)) != message.npos; at += list.size()) {
-    const bool isOfElements = message.compare(at + plain.size(), 7, u"element") == 0;  // all lists share them
-    message.replace(at, plain.size(), isOfElements ? u"KListList " : list);
-  }
-  return KErrorReportN(result, message, error->param);
-}
-KResult OfLists(KResult result) { return Reworded(result, u"KListList "); }
-KResult OfItems(KResult result) { return Reworded(result, u"KListList item "); }
+KResult OfLists(KResult result) { return KListReworded(result, u"KListList "); }
+KResult OfItems(KResult result) { return KListReworded(result, u"KListList item ", u"KListList "); }
 
 KResult GiveRoom(KList* pList, KInt32 capacity) {  // to a fixed list as well
   const KInt32 growthDelta = std::exchange(pList->growthDelta, -1);
