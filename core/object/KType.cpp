@@ -12,10 +12,6 @@ constexpr KTypeDeclaration objectDeclaration{.name = u"KObject",
                                              .value = &KValueOperationsOf<KRef<KObject>>,
                                              .create = KCreatorOf<KObject>(),
                                              .typeCode = KTypeCode::Object};
-constexpr KTypeDeclaration typeDeclaration{.name = u"KType",
-                                           .kind = ktkHandle | ktkObject,
-                                           .baseTypeOf = KObjectTypeOf,
-                                           .value = &KValueOperationsOf<KRef<KType>>};
 
 std::atomic<HKType> objectType, typeType;
 HKType lastType;  // the newest of the registered ones; guarded by the core's lock
@@ -25,7 +21,7 @@ KResult Refuse(const KWChar* message) { return KErrorReportW(keArgument, message
 // The attributes that a C++ type has by itself are read off its declaration.
 KAttributes AttributesOf(const KTypeDeclaration& d) {
   const bool isStatic = KHas(d.attributes, KAttributes::Static);
-  const bool isAbstract = (d.kind & ktkObject) && !d.create && !isStatic && &d != &typeDeclaration;
+  const bool isAbstract = (d.kind & ktkObject) && !d.create && !isStatic && &d != &KTypeOwnDeclaration;
   const bool isSet = d.enumeration && d.enumeration->isSet;
   const auto when = [](bool condition, KAttributes attribute) {
     return condition ? attribute : KAttributes::None;
@@ -106,7 +102,7 @@ KResult RegisterRoots() {
   if (typeType.load()) return 0;
   HKType hObjectType, hTypeType;
   K_TRY(MakeRecord(objectDeclaration, nullptr, objectType, &hObjectType));
-  K_TRY(MakeRecord(typeDeclaration, hObjectType, typeType, &hTypeType));
+  K_TRY(MakeRecord(KTypeOwnDeclaration, hObjectType, typeType, &hTypeType));
   hObjectType->type = hTypeType->type = hTypeType;
   objectType.store(hObjectType, std::memory_order_release);
   typeType.store(hTypeType, std::memory_order_release);
@@ -124,7 +120,7 @@ KResult CheckObjectType(HKType hType) {
 
 KResult KObjectTypeOf(HKType* phType) { return KTypeGet(objectDeclaration, objectType, phType); }
 K_LINK_TYPE(KObject)
-KResult KTypeTypeOf(HKType* phType) { return KTypeGet(typeDeclaration, typeType, phType); }
+KResult KTypeTypeOf(HKType* phType) { return KTypeGet(KTypeOwnDeclaration, typeType, phType); }
 K_LINK_TYPE(KType)
 
 KResult KTypeCheckAvailable(HKType hType) {

@@ -1,6 +1,7 @@
 #include "core/object/KValueConversion.h"
 
 #include "core/object/KArrayConversion.h"
+#include "core/object/KDateTime.h"
 #include "core/object/KError.h"
 #include "core/object/KValue.h"
 
@@ -84,6 +85,16 @@ bool AreRelated(HKType hSrcType, HKType hDstType) {
          KTypeIsBaseOf(hSrcType, hDstType) || KTypeIsBaseOf(hDstType, hSrcType);
 }
 
+using ChangeTimeProc = KResult (*)(KDateTime dateTime, KDateTime* pResult);
+
+// NULL: both sides mean the same time.
+ChangeTimeProc TimeChange(const KValueRun& source, const KValueRun& destination) {
+  constexpr KAttributes local = KAttributes::Local, global = KAttributes::Global;
+  if (KHas(source.attributes, local) && KHas(destination.attributes, global)) return KDateTimeToUniversalTime;
+  if (KHas(source.attributes, global) && KHas(destination.attributes, local)) return KDateTimeToLocalTime;
+  return nullptr;
+}
+
 KTypeCode RootCodeOf(HKType hType) {
   while (hType->baseType) hType = hType->baseType;
   return CodeOf(hType);
@@ -127,6 +138,10 @@ KResult ConvertTyped(const KValueRun& source, KValueRun& destination, const KTex
       return KCopyValue(*destination.type->declaration.value, pSource, pRaw);
     });
   }
+  if (const ChangeTimeProc changeTime = TimeChange(source, destination); changeTime && source.hasValue)
+    return ForEach(source, destination, [&](const void* pSource, void* pRaw) {
+      return changeTime(*static_cast<const KDateTime*>(pSource), static_cast<KDateTime*>(pRaw));
+    });
   if (IsObject(source.type) && IsObject(destination.type)) return ConvertObjects(source, destination);
   if (CodeOf(source.type) == KTypeCode::String) {
     if (destination.IsNullable() && !*static_cast<const HKString*>(source.values))

@@ -133,3 +133,18 @@ TEST_F(KPropertyTest, BoxedValuesHaveThePropertiesOfWhatTheyHold) {
   EXPECT_EQ(KTestText(text), "[one, two]");
   K_FAILS("-10 Property with the specified name not found", KObjectSetProperty(value, u"[2]", u"two"));
 }
+
+TEST_F(KPropertyTest, TypesTellOfThemselves) {
+  const auto ask = [&](KTypeOfProc typeOf, const char* name) {
+    KRef<KString> text;
+    EXPECT_GE(KObjectGetProperty(KTypeArgument(typeOf), name, text.Out()), 0) << name << KTestLastError();
+    return KTestText(text);
+  };
+  EXPECT_EQ(ask(KSignTypeOf, "BaseType"), "KObject");
+  EXPECT_EQ(ask(KLockedSignTypeOf, "IsSealed"), "True");
+  EXPECT_EQ(ask(KSignTypeOf, "IsSealed"), "False");
+  EXPECT_EQ(ask(KAttributesTypeOf, "RooyTypeCode"), "Int32");
+  EXPECT_EQ(ask(KAttributesTypeOf, "IsFlagsEnum"), "True");
+  EXPECT_EQ(ask(KCornerTypeOf, "ValueSize"), "8");
+  EXPECT_EQ(ask(KCornerTypeOf, "OwnerType"), "");
+}

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/object/KArray.h"
+#include "core/object/KDateTime.h"
 #include "tests/KTest.h"
 
 K_ENUM(KFruit, "KF", Apple = 1, Pear = 2);
@@ -259,4 +260,18 @@ TEST(KValueTest, WithoutASignTheBitsCount) {
   to = Of(wide, KAttributes::SignNeutral);
   K_OK(KTypeConvertValue(Of(number), &to, nullptr));
   EXPECT_EQ(wide, K_UINT_MAX);
+}
+
+TEST(KValueTest, TimesMoveBetweenLocalAndUniversal) {
+  setenv("TZ", "XST-2", 1);  // two hours ahead
+  KDateTime noon, universal, local;
+  K_OK(KDateTimeFromParts(2024, 1, 2, 12, 0, 0, 0, &noon));
+  KValueRun to = Of(universal, KAttributes::Global);
+  K_OK(KTypeConvertValue(Of(noon, KAttributes::Local), &to, nullptr));
+  EXPECT_EQ(noon.ticks - universal.ticks, 2 * 36000000000u);
+  to = Of(local, KAttributes::Local);
+  K_OK(KTypeConvertValue(Of(universal, KAttributes::Global), &to, nullptr));
+  EXPECT_EQ(local, noon);
+  K_OK(KTypeConvertValue(Of(universal), &to, nullptr));  // nobody knows which one it is
+  EXPECT_EQ(local, universal);
 }
