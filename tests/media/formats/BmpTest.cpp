@@ -14,8 +14,6 @@ KRef<KImageFormat> Bmp() {
 
 BmpHeader& HeaderOf(HKImageInfo hInfo) { return static_cast<HBmpInfo>(hInfo)->header; }
 
-using Bytes = std::vector<KUInt8>;
-
 void Append(Bytes& bytes, std::initializer_list<KUInt32> values) {
   for (const KUInt32 value : values)
     for (int shift = 0; shift < 32; shift += 8) bytes.push_back(KUInt8(value >> shift));
@@ -81,7 +79,7 @@ TEST(BmpTest, ReadsWhatItWrote) {
   };
   for (const auto& [pixelFormat, expectedFormat] : cases)
     for (const auto recording : {BmpRecording::BottomUp, BmpRecording::TopDown}) {
-      const KRef<KImage> image = KTestImage(pixelFormat, 21, 9);
+      const KRef<KImage> image = NoiseImage(pixelFormat, 21, 9);
       KRef<KImageInfo> info;
       K_OK(KImageFormatCreateInfo(Bmp(), image, 0, info.Out()));
       HeaderOf(info).recording = recording;
@@ -92,12 +90,12 @@ TEST(BmpTest, ReadsWhatItWrote) {
       KRef<KImage> expected, colors;
       K_OK(KImageCreateFromImage(kpfRgbA8U, 0, image, 0, expected.Out()));
       K_OK(KImageCreateFromImage(kpfRgbA8U, 0, read, 0, colors.Out()));
-      EXPECT_EQ(KTestPixels(colors), KTestPixels(expected)) << std::hex << pixelFormat;
+      EXPECT_EQ(PixelsOf(colors), PixelsOf(expected)) << std::hex << pixelFormat;
     }
 }
 
 TEST(BmpTest, WritesAScannersFrameAsClientsExpectIt) {
-  const KRef<KImage> image = KTestImage(kpfGrayscale8U, 5, 2);
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 5, 2);
   image->horzResolution = image->vertResolution = 500;
   KRef<KBuffer> buffer;
   K_OK(KImageSaveToMemory(image, Bmp(), nullptr, 0, buffer.Out()));
@@ -144,7 +142,7 @@ TEST(BmpTest, SplitsPixelsByTheirMasks) {
 }
 
 TEST(BmpTest, StoresAlphaInverted) {
-  const KRef<KImage> image = KTestImage(kpfRgbA8U, 1, 1);
+  const KRef<KImage> image = NoiseImage(kpfRgbA8U, 1, 1);
   std::memcpy(image->Row(0), "\1\2\3\xFF", 4);
   KRef<KBuffer> buffer;
   K_OK(KImageSaveToMemory(image, Bmp(), nullptr, 0, buffer.Out()));

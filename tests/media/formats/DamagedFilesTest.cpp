@@ -14,8 +14,6 @@
 
 namespace {
 
-using Bytes = std::vector<KUInt8>;
-
 std::vector<Bytes> SamplesOf(const std::string& extension) {
   std::set<std::filesystem::path> paths;  // in an order that is always the same
   for (const auto& entry : std::filesystem::directory_iterator(K_SAMPLES))

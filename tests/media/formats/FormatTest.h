@@ -3,13 +3,10 @@
 
 #pragma once
 
-#include <random>
-#include <vector>
-
 #include "media/image/KImageCopy.h"
 #include "media/image/KImageReader.h"
 #include "media/image/KImageWriter.h"
-#include "tests/KTest.h"
+#include "tests/media/image/Images.h"
 
 constexpr KUInt32 sampleWidth = 13, sampleHeight = 7;
 
@@ -46,28 +43,6 @@ inline void KTestSample(const KSample& sample) {
       for (KInt32 i = 0; i < 4; i++)
         ASSERT_NEAR(colours->Row(y)[4 * x + i], expected[i], sample.tolerance) << x << ", " << y;
     }
-}
-
-// Random pixels, with every bit of the rows' ends.
-inline KRef<KImage> KTestImage(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height) {
-  static std::minstd_rand random;
-  KRef<KImage> image;
-  EXPECT_EQ(KImageCreate(pixelFormat, width, height, 0, 0, image.Out()), 0);
-  for (KInt32 plane = 0; plane < image->planeCount; plane++)
-    for (KUInt8& byte : KBufferBytes(image->planes[plane])) byte = KUInt8(random() >> 8);
-  return image;
-}
-
-// The pixels as bytes, without what fills up the rows.
-inline std::vector<KUInt8> KTestPixels(HKImage hImage) {
-  KRef<KImage> copy;  // fills them up with zeros
-  EXPECT_EQ(KImageCrop(hImage, 0, 0, hImage->width, hImage->height, copy.Out()), 0);
-  std::vector<KUInt8> bytes;
-  for (KInt32 plane = 0; plane < copy->planeCount; plane++) {
-    const auto pixels = KBufferBytes(copy->planes[plane]);
-    bytes.insert(bytes.end(), pixels.begin(), pixels.end());
-  }
-  return bytes;
 }
 
 inline KRef<KImage> KTestSavedAndRead(HKImage hImage, HKImageFormat hFormat, HKImageInfo hInfo = nullptr) {

@@ -27,7 +27,7 @@ KRef<KImageFormat> Format(KResult (*get)(HKImageFormat*)) {
 }  // namespace
 
 TEST(KImageFormatTest, FindsTheFormatFromWhereTheStreamStands) {
-  const KRef<KImage> image = KTestImage(kpfGrayscale8U, 40, 30);
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 40, 30);
   KRef<KBuffer> file;
   K_OK(KImageSaveToMemory(image, nullptr, nullptr, 0, file.Out()));
   KRef<KMemoryStream> stream;
@@ -39,7 +39,7 @@ TEST(KImageFormatTest, FindsTheFormatFromWhereTheStreamStands) {
   KRef<KImage> read;
   K_OK(KImageFormatCreateReader(nullptr, stream, 0, reader.Out()));
   K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
-  EXPECT_EQ(KTestPixels(read), KTestPixels(image));
+  EXPECT_EQ(PixelsOf(read), PixelsOf(image));
   EXPECT_EQ(FormatOf(read->info), "PNG");
   KSizeType size;
   K_OK(KImageReaderGetSize(reader, &size));
@@ -65,7 +65,7 @@ TEST(KImageFormatTest, KnowsNoFormatOfShortData) {
 }
 
 TEST(KImageFormatTest, WritesOneImageToAFile) {
-  const KRef<KImage> image = KTestImage(kpfGrayscale8U, 5, 5);
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 5, 5);
   KRef<KImageWriter> writer;
   KRef<KBuffer> before, after;
   K_OK(KImageFormatCreateWriterToMemory(Format(KImageFormatGetPng), 0, writer.Out()));
@@ -79,7 +79,7 @@ TEST(KImageFormatTest, WritesOneImageToAFile) {
 }
 
 TEST(KImageFormatTest, WritesImagesUpright) {
-  const KRef<KImage> image = KTestImage(kpfRgb8U, 5, 3);
+  const KRef<KImage> image = NoiseImage(kpfRgb8U, 5, 3);
   KRef<PngInfo> info;
   K_OK(KCreate(info.Out()));
   info->compressionLevel = 1;
@@ -89,13 +89,13 @@ TEST(KImageFormatTest, WritesImagesUpright) {
   for (const auto getFormat : {KImageFormatGetPng, KImageFormatGetBmp}) {
     const KRef<KImage> read = KTestSavedAndRead(image, Format(getFormat), info);
     EXPECT_EQ(read->width, 3u);
-    EXPECT_EQ(KTestPixels(read), KTestPixels(expected));
+    EXPECT_EQ(PixelsOf(read), PixelsOf(expected));
   }
   EXPECT_EQ(info->transform, KImageRotateFlipType::Rotate90);
 }
 
 TEST(KImageFormatTest, SavesInTheFormatThatFits) {
-  const KRef<KImage> image = KTestImage(kpfRgb8U, 5, 3);
+  const KRef<KImage> image = NoiseImage(kpfRgb8U, 5, 3);
   const KRef<KImageFormat> bmp = Format(KImageFormatGetBmp);
   EXPECT_EQ(FormatOf(KTestSavedAndRead(image, nullptr)->info), "PNG");
   const KRef<KImage> fromBmp = KTestSavedAndRead(image, bmp);
@@ -105,7 +105,7 @@ TEST(KImageFormatTest, SavesInTheFormatThatFits) {
   K_OK(KObjectClone(fromBmp, &hClone));
   KRef<KImage> clone;
   *clone.Out() = static_cast<HKImage>(hClone);
-  EXPECT_EQ(KTestPixels(clone), KTestPixels(image));
+  EXPECT_EQ(PixelsOf(clone), PixelsOf(image));
   EXPECT_EQ(FormatOf(clone->info), "BMP");
   KRef<KMemoryStream> stream;
   K_OK(KMemoryStreamCreate(stream.Out()));

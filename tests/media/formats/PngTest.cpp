@@ -13,7 +13,7 @@ KRef<KImageFormat> Png() {
 }
 
 KRef<KImage> ImageWithPalette(KInt32 length, KInt32 odd) {  // a grey ramp, but for one entry
-  KRef<KImage> image = KTestImage(kpfRgb8UIndexed8, 20, 20);
+  KRef<KImage> image = NoiseImage(kpfRgb8UIndexed8, 20, 20);
   KUInt8 palette[256 * 3];
   for (KInt32 i = 0; i < length * 3; i++) palette[i] = KUInt8(i / 3);
   if (odd >= 0) palette[odd * 3 + 2]++;
@@ -55,7 +55,7 @@ TEST(PngTest, ReadsWhatItWrote) {
   };
   for (const auto& [pixelFormat, expectedFormat] : cases)
     for (const bool isInterlaced : {false, true}) {
-      const KRef<KImage> image = KTestImage(pixelFormat, 21, 9);
+      const KRef<KImage> image = NoiseImage(pixelFormat, 21, 9);
       if (pixelFormat == gray32F)
         for (KUInt8& byte : KBufferBytes(image->planes[0])) byte = 0;
       KRef<KImageInfo> info;
@@ -67,7 +67,7 @@ TEST(PngTest, ReadsWhatItWrote) {
       EXPECT_EQ(read->pixelFormat, expectedFormat) << std::hex << pixelFormat;
       KRef<KImage> expected;
       K_OK(KImageCreateFromImage(expectedFormat, 0, image, 0, expected.Out()));
-      EXPECT_EQ(KTestPixels(read), KTestPixels(expected)) << std::hex << pixelFormat;
+      EXPECT_EQ(PixelsOf(read), PixelsOf(expected)) << std::hex << pixelFormat;
     }
 }
 
@@ -92,7 +92,7 @@ TEST(PngTest, KeepsResolutions) {
       {0, 0, false, 0, 0, PngResolutionUnitType::Unknown},
   };
   for (const Case& c : cases) {
-    const KRef<KImage> image = KTestImage(kpfGrayscale8U, 2, 2);
+    const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 2, 2);
     image->horzResolution = c.horz;
     image->vertResolution = c.vert;
     image->resolutionIsAspectRatio = c.isAspectRatio;
@@ -108,7 +108,7 @@ TEST(PngTest, KeepsResolutions) {
 }
 
 TEST(PngTest, TellsOfImagesThatItDoesNotRead) {
-  const KRef<KImage> image = KTestImage(kpfRgb8U, 2, 3);
+  const KRef<KImage> image = NoiseImage(kpfRgb8U, 2, 3);
   image->horzResolution = image->vertResolution = 500;
   KRef<KBuffer> file;
   K_OK(KImageSaveToMemory(image, Png(), nullptr, 0, file.Out()));
@@ -130,7 +130,7 @@ TEST(PngTest, TellsOfImagesThatItDoesNotRead) {
 
 TEST(PngTest, TellsWhyAStreamFailed) {
   KRef<KBuffer> file;
-  K_OK(KImageSaveToMemory(KTestImage(kpfGrayscale8U, 30, 30), Png(), nullptr, 0, file.Out()));
+  K_OK(KImageSaveToMemory(NoiseImage(kpfGrayscale8U, 30, 30), Png(), nullptr, 0, file.Out()));
   KRef<KImage> image;
   EXPECT_EQ(KImageCreateFromMemory(file->ptr, file->size / 2, nullptr, 0, nullptr, image.Out()), keExternal);
   EXPECT_EQ(image, nullptr);
@@ -146,7 +146,7 @@ TEST(PngTest, TellsWhyAStreamFailed) {
   K_OK(KMemoryStreamCreateFromMemory(tooSmall, sizeof tooSmall, KFileAccess::Write, false, stream.Out()));
   K_OK(KImageWriterCreate(Png(), stream, 0, writer.Out()));
   K_FAILS("-90 KStream write failed",
-          KImageWriterWrite(writer, KTestImage(kpfGrayscale8U, 30, 30), nullptr, 0));
+          KImageWriterWrite(writer, NoiseImage(kpfGrayscale8U, 30, 30), nullptr, 0));
 
   static_cast<KUInt8*>(file->ptr)[20]++;  // in the header, which has a checksum
   K_FAILS("-90 IHDR: CRC error",
@@ -165,5 +165,5 @@ TEST(PngTest, RefusesPixelsWithoutMeaning) {
   constexpr KPixelFormat twoChannels8U{0x00302000};
   KRef<KBuffer> file;
   K_FAILS("-6 Not supported pixel format.",
-          KImageSaveToMemory(KTestImage(twoChannels8U, 2, 2), Png(), nullptr, 0, file.Out()));
+          KImageSaveToMemory(NoiseImage(twoChannels8U, 2, 2), Png(), nullptr, 0, file.Out()));
 }

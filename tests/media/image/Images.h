@@ -18,17 +18,32 @@ inline KRef<KImage> ImageOf(KPixelFormat format, KUInt32 width, KUInt32 height, 
   return image;
 }
 
-inline KRef<KImage> NoiseImage(KPixelFormat format, KUInt32 width, KUInt32 height) {
+inline KRef<KImage> NoiseImage(KPixelFormat format, KUInt32 width, KUInt32 height) {  // also between the rows
   std::mt19937 random(width * 7 + height);
-  Bytes pixels(width * height * KSizeType(KSampleFormatGetBytesPerPixel(format)));
-  for (KUInt8& pixel : pixels) pixel = KUInt8(random());
-  return ImageOf(format, width, height, pixels);
+  KRef<KImage> image;
+  EXPECT_GE(KImageCreate(format, width, height, 0, 0, image.Out()), 0);
+  for (KInt32 plane = 0; plane < image->planeCount; plane++)
+    for (KUInt8& byte : KBufferBytes(image->planes[plane])) byte = KUInt8(random());
+  return image;
 }
 
-inline Bytes PixelsOf(HKImage hImage) {  // without what fills up the rows
+inline Bytes PixelsOf(HKImage hImage) {  // of all planes, without what fills up the rows
   Bytes pixels;
-  const KSizeType rowSize = hImage->width * KSizeType(KSampleFormatGetBytesPerPixel(hImage->pixelFormat));
-  for (KUInt32 y = 0; y < hImage->height; y++)
-    pixels.insert(pixels.end(), hImage->Row(y), hImage->Row(y) + rowSize);
+  const KSizeType bitCount = KSizeType(hImage->width) * KPixelFormatGetBitsPerPlanePixel(hImage->pixelFormat);
+  for (KInt32 plane = 0; plane < hImage->planeCount; plane++)
+    for (KUInt32 y = 0; y < hImage->height; y++) {
+      const KUInt8* pRow = hImage->Row(y, plane);
+      pixels.insert(pixels.end(), pRow, pRow + bitCount / 8);
+      if (bitCount % 8) pixels.push_back(pRow[bitCount / 8] & (0xFF00 >> bitCount % 8));
+    }
   return pixels;
+}
+
+inline std::vector<bool> PixelAt(const KImage& image, KUInt32 x, KUInt32 y) {  // its bits in all planes
+  std::vector<bool> bits;
+  const KSizeType bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(image.pixelFormat);
+  for (KInt32 plane = 0; plane < image.planeCount; plane++)
+    for (KSizeType bit = x * bitsPerPixel; bit < (x + 1) * bitsPerPixel; bit++)
+      bits.push_back(image.Row(y, plane)[bit / 8] >> (7 - bit % 8) & 1);
+  return bits;
 }

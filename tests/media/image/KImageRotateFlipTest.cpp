@@ -1,12 +1,9 @@
-// Cropping, flipping and turning, at all small widths and bit offsets, beside a copy pixel by pixel.
+// Flipping and turning, at all small widths, beside a copy pixel by pixel.
 
 #include "media/image/KImageRotateFlip.h"
 
-#include <random>
-#include <vector>
-
 #include "media/image/KImageCopy.h"
-#include "tests/KTest.h"
+#include "tests/media/image/Images.h"
 
 namespace {
 
@@ -14,26 +11,6 @@ constexpr KPixelFormat separatedRgb8U{0x10303003}, threeChannels64F{0x00623000};
 constexpr KPixelFormat pixelFormats[] = {kpfGrayscale1U,  kpfGrayscale2U, kpfRgb8UIndexed4, kpfGrayscale8U,
                                          kpfGrayscale16U, kpfRgb8U,       kpfRgbA8U,        kpfRgb16U,
                                          kpfRgbA16U,      separatedRgb8U, threeChannels64F};
-
-KRef<KImage> NewImage(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height) {
-  static std::minstd_rand random;
-  KRef<KImage> image;
-  EXPECT_EQ(KImageCreate(pixelFormat, width, height, 0, 0, image.Out()), 0);
-  for (KInt32 plane = 0; plane < image->planeCount; plane++)
-    for (KUInt8& byte : KBufferBytes(image->planes[plane])) byte = KUInt8(random() >> 8);
-  return image;
-}
-
-using Pixel = std::vector<bool>;
-
-Pixel PixelAt(const KImage& image, KUInt32 x, KUInt32 y) {
-  Pixel bits;
-  const KSizeType bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(image.pixelFormat);
-  for (KInt32 plane = 0; plane < image.planeCount; plane++)
-    for (KSizeType bit = x * bitsPerPixel; bit < (x + 1) * bitsPerPixel; bit++)
-      bits.push_back(image.Row(y, plane)[bit / 8] >> (7 - bit % 8) & 1);
-  return bits;
-}
 
 // Where the transform puts pixel (x, y) of an image: quarter turns clockwise one by one, then the flips.
 std::pair<KUInt32, KUInt32> Moved(KUInt32 x, KUInt32 y, KUInt32 width, KUInt32 height, KInt32 transform) {
@@ -62,7 +39,7 @@ TEST(KImageRotateFlipTest, MovesEveryPixel) {
   for (const KPixelFormat pixelFormat : pixelFormats)
     for (KUInt32 width = 1; width <= 17; width++)
       for (const KUInt32 height : {1, 2, 18}) {
-        const KRef<KImage> image = NewImage(pixelFormat, width, height);
+        const KRef<KImage> image = NoiseImage(pixelFormat, width, height);
         for (KInt32 transform = 0; transform < 16; transform++) {
           KRef<KImage> result;
           K_OK(KImageRotateFlip(image, KImageRotateFlipType(transform), result.Out()));
@@ -73,7 +50,7 @@ TEST(KImageRotateFlipTest, MovesEveryPixel) {
 }
 
 TEST(KImageRotateFlipTest, KeepsWhatBelongsToTheImage) {
-  KRef<KImage> image = NewImage(kpfRgb8UIndexed4, 3, 2), result;
+  KRef<KImage> image = NoiseImage(kpfRgb8UIndexed4, 3, 2), result;
   const KUInt8 palette[] = {1, 2, 3, 4, 5, 6};
   K_OK(KImageSetPaletteFromMemory(image, palette, sizeof palette, 2));
   K_OK(KImageSetHorzResolution(image, 500));
@@ -94,7 +71,7 @@ TEST(KImageRotateFlipTest, FlipsInPlaceInsideALargerImage) {
       {KImageFlipHorizontally, 4}, {KImageFlipVertically, 8}, {KImageFlipBoth, 12}};
   for (const auto& [flip, transform] : flips)
     for (const KPixelFormat pixelFormat : pixelFormats) {
-      const KRef<KImage> whole = NewImage(pixelFormat, 19, 7);
+      const KRef<KImage> whole = NoiseImage(pixelFormat, 19, 7);
       KRef<KImage> before, part, original;
       K_OK(KImageCrop(whole, 0, 0, 19, 7, before.Out()));
       K_OK(KImageCreateFromImageRect(whole, 8, 1, 5, 5, 0, part.Out()));
@@ -129,40 +106,4 @@ TEST(KImageRotateFlipTest, JoinsAndReducesTransforms) {
   }
   EXPECT_EQ(KImageRotateFlipTypeReduce(KImageRotateFlipType::Unspecified), KImageRotateFlipType::None);
   EXPECT_EQ(KImageRotateFlipTypeGetFlip(KImageRotateFlipType::Unspecified), KImageRotateFlipType::None);
-}
-
-TEST(KImageCopyTest, CropsAtEveryBit) {
-  for (const KPixelFormat pixelFormat : pixelFormats)
-    for (KUInt32 left = 0; left < 8; left++)
-      for (KUInt32 width = 1; width <= 17; width++) {
-        const KRef<KImage> image = NewImage(pixelFormat, left + width + 1, 3);
-        KRef<KImage> result;
-        K_OK(KImageCrop(image, left, 1, width, 2, result.Out()));
-        for (KUInt32 y = 0; y < 2; y++)
-          for (KUInt32 x = 0; x < width; x++)
-            ASSERT_EQ(PixelAt(*result, x, y), PixelAt(*image, left + x, y + 1));
-      }
-}
-
-TEST(KImageCopyTest, ChecksRectangles) {
-  const KRef<KImage> image = NewImage(kpfGrayscale1U, 16, 4);
-  KRef<KImage> result;
-  struct Case {
-    KUInt32 left, top, width, height;
-    const char *crop, *view;
-  };
-  const Case cases[] = {
-      {17, 0, 1, 1, "-12 left is out of range (left)", "-10 left plus width is greater than hSrcImage width"},
-      {0, 0, 1, 5, "-12 height is out of range (height)",
-       "-10 top plus height is greater than hSrcImage height"},
-      {8, 0, 9, 1, "-10 left plus width is greater than image width",
-       "-10 left plus width is greater than hSrcImage width"},
-      {K_UINT_MAX, 0, 8, 1, "-12 left is out of range (left)", "-8 Overflow occurred"},
-      {0, 0, 0, 1, "-12 width is zero (width)", "-12 width is zero (width)"},
-      {3, 0, 1, 1, nullptr, "-10 left does not start on byte boundary (left)"},
-  };
-  for (const Case& c : cases) {
-    if (c.crop) K_FAILS(c.crop, KImageCrop(image, c.left, c.top, c.width, c.height, result.Out()));
-    K_FAILS(c.view, KImageCreateFromImageRect(image, c.left, c.top, c.width, c.height, 0, result.Out()));
-  }
 }

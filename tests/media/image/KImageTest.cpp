@@ -141,3 +141,36 @@ TEST(KImageTest, RefusesNegativeResolutions) {
   K_OK(KImageSetVertResolution(image, 0));
   EXPECT_EQ(image->horzResolution, 500);
 }
+
+TEST(KImageTest, HasTheRangeOfItsFormatUntilItIsGivenOne) {
+  KRef<KImage> image, copy;
+  KRef<KArray> value;
+  K_OK(KImageCreate(kpfGrayscale16U, 1, 1, 0, 0, image.Out()));
+  KUInt32 maximum;
+  K_OK(KImageGetMaxValue(image, value.Out()));
+  K_OK(KArrayGetUInt32(value, 0, KAttributes::None, nullptr, &maximum));
+  EXPECT_EQ(maximum, 65535u);
+  const KUInt16 given = 4095;
+  K_OK(KValueCreateArray(KUInt16TypeOf, &given, sizeof given, 1, KAttributes::None, value.Out()));
+  K_OK(KImageSetMaxValue(image, value));
+  K_OK(KImageCreateLike(image, 2, 2, copy.Out()));
+  K_OK(KImageGetMaxValue(copy, value.Out()));
+  K_OK(KArrayGetUInt32(value, 0, KAttributes::None, nullptr, &maximum));
+  EXPECT_EQ(maximum, 4095u);
+}
+
+TEST(KImageTest, ChecksPalettes) {
+  KRef<KImage> image;
+  K_OK(KImageCreate(kpfRgb8UIndexed1, 1, 1, 0, 0, image.Out()));
+  EXPECT_EQ(image->paletteLength, 2);
+  EXPECT_EQ(KBufferBytes(image->palette)[5], 255);  // black and white, until it is given others
+  const KUInt8 colors[6] = {1, 2, 3};
+  K_FAILS("-12 paletteLength is out of range (paletteLength)",
+          KImageSetPaletteFromMemory(image, colors, sizeof colors, 3));
+  K_FAILS("-10 palette size do not match paletteLength and hImage pixel format",
+          KImageSetPaletteFromMemory(image, colors, sizeof colors, 1));
+  K_OK(KImageSetPaletteFromMemory(image, colors, sizeof colors, 2));
+  EXPECT_EQ(KBufferBytes(image->palette)[2], 3);
+  K_OK(KImageSetPalette(image, nullptr, 2));
+  EXPECT_EQ(KBufferBytes(image->palette)[2], 0);
+}

@@ -1,21 +1,6 @@
 #include "media/image/KVideoSample.h"
 
-#include <vector>
-
-#include "tests/KTest.h"
-
-namespace {
-
-using Bytes = std::vector<KUInt8>;
-
-Bytes Pixels(const KImage& image) {
-  Bytes bytes;
-  const KSizeType size = image.width * KPixelFormatGetBytesPerPlanePixel(image.pixelFormat);
-  for (KUInt32 y = 0; y < image.height; y++) bytes.insert(bytes.end(), image.Row(y), image.Row(y) + size);
-  return bytes;
-}
-
-}  // namespace
+#include "tests/media/image/Images.h"
 
 TEST(KVideoSampleTest, ARedFrameIsRedInEverySubtype) {  // of one row with two pixels
   const Bytes red = {255, 0, 0, 255, 0, 0};
@@ -29,16 +14,16 @@ TEST(KVideoSampleTest, ARedFrameIsRedInEverySubtype) {  // of one row with two p
   for (const auto& [subtype, sample] : cases) {
     K_OK(KImageCreateFromVideoSample({.subtype = subtype, .width = 2, .height = 1}, sample.data(),
                                      sample.size(), image.Out()));
-    const Bytes pixels = Pixels(*image);
+    const Bytes pixels = PixelsOf(image);
     for (int i = 0; i < 6; i++) EXPECT_NEAR(pixels[i], red[i], 1) << subtype;
   }
   const KUInt8 argb[] = {0, 0, 255, 7}, high[] = {0, 0xF8, 0, 0xF8}, middle[] = {0, 0x7C, 0xE0, 0x03};
   K_OK(KImageCreateFromVideoSample({.subtype = kvsArgb32, .width = 1, .height = 1}, argb, 4, image.Out()));
-  EXPECT_EQ(Pixels(*image), (Bytes{255, 0, 0, 7}));
+  EXPECT_EQ(PixelsOf(image), (Bytes{255, 0, 0, 7}));
   K_OK(KImageCreateFromVideoSample({.subtype = kvsRgb565, .width = 2, .height = 1}, high, 4, image.Out()));
-  EXPECT_EQ(Pixels(*image), (Bytes{0xF8, 0, 0, 0xF8, 0, 0}));
+  EXPECT_EQ(PixelsOf(image), (Bytes{0xF8, 0, 0, 0xF8, 0, 0}));
   K_OK(KImageCreateFromVideoSample({.subtype = kvsRgb555, .width = 2, .height = 1}, middle, 4, image.Out()));
-  EXPECT_EQ(Pixels(*image), (Bytes{0xF8, 0, 0, 0, 0xF8, 0}));
+  EXPECT_EQ(PixelsOf(image), (Bytes{0xF8, 0, 0, 0, 0xF8, 0}));
 }
 
 TEST(KVideoSampleTest, ReadsRowsFromBelow) {
@@ -47,7 +32,7 @@ TEST(KVideoSampleTest, ReadsRowsFromBelow) {
   K_OK(KImageCreateFromVideoSample(
       {.subtype = kvsL8, .width = 2, .height = 2, .stride = -3, .pixelAspectX = 4, .pixelAspectY = 3}, sample,
       sizeof sample, image.Out()));
-  EXPECT_EQ(Pixels(*image), (Bytes{4, 5, 1, 2}));
+  EXPECT_EQ(PixelsOf(image), (Bytes{4, 5, 1, 2}));
   EXPECT_TRUE(image->resolutionIsAspectRatio);
   EXPECT_EQ(image->horzResolution, 4);
 }
