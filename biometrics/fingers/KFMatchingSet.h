@@ -7,14 +7,15 @@
 
 struct KFMatchingSet {
   static constexpr KInt32 maxCount = 255, maxNeighborCount = 8;
+  static constexpr KInt32 capacity = 256;  // of a column, so that whole vectors can be read
 
   KInt32 count = 0;
   KUInt8 quality = 255;  // 255: unknown
   bool hasTypes = false, hasCurvatures = false, hasGs = false;
-  KUInt16 x[maxCount], y[maxCount];
-  KUInt8 angle[maxCount], type[maxCount], curvature[maxCount], g[maxCount];
+  KUInt16 x[capacity], y[capacity];
+  KUInt8 angle[capacity], type[capacity], curvature[capacity], g[capacity];
   struct Neighbor {
-    KUInt8 isPresent[maxCount], distance[maxCount], angle[maxCount], type[maxCount], ridgeCount[maxCount];
+    KUInt8 isPresent[capacity], distance[capacity], angle[capacity], type[capacity], ridgeCount[capacity];
   } neighbors[maxNeighborCount];  // the angle is that of the neighbour, seen from the minutia's own
 
   // The tables of the sub-record are up to date and packed. Without ridge counts, all of them are unknown.

@@ -59,8 +59,53 @@ KInt32 RoundedMean(KInt64 sum, KInt32 count) {
   return KInt32((2 * sum + (sum < 0 ? -count : count)) / (2 * count));
 }
 
-// Ten percent more, rounded, for numbers below 1,000.
-constexpr KUInt16 Tenth(KUInt16 value) { return KUInt16((value + 5) * 205 >> 11); }
+// Eight minutiae at a time. Comparisons give -1 where they hold and 0 elsewhere.
+using Lanes [[gnu::vector_size(16)]] = KInt16;
+constexpr KInt32 laneCount = 8;
+
+Lanes Load(const KUInt8* column) {
+  using Bytes [[gnu::vector_size(8)]] = KUInt8;
+  Bytes bytes;
+  std::memcpy(&bytes, column, sizeof bytes);
+  return __builtin_convertvector(bytes, Lanes);
+}
+Lanes Distance(KUInt8 value, Lanes values) {
+  const Lanes difference = values - KInt16(value);
+  return difference < 0 ? -difference : difference;
+}
+Lanes TenthMore(Lanes values) { return values + ((values + 5) * 205 >> 11); }  // rounded, for small numbers
+
+// What one neighbour of a probe minutia counts for beside those that gallery minutiae have in the same
+// sector.
+struct ProbeNeighbor {
+  KUInt8 minutiaType, type, distance, angle, ridgeCount;
+
+  Lanes Compare(const KUInt8* minutiaTypes, const KFMatchingSet::Neighbor& column, KInt32 first,
+                bool usesTypes) const {
+    const Lanes distanceGap = Distance(distance, Load(column.distance + first));
+    const Lanes turn = (Load(column.angle + first) - KInt16(angle)) & 255;
+    const Lanes angleGap = turn < 128 ? turn : 256 - turn;
+    const Lanes ridgeCounts = Load(column.ridgeCount + first), ridgeGap = Distance(ridgeCount, ridgeCounts);
+    const Lanes types = Load(minutiaTypes + first), neighborTypes = Load(column.type + first);
+    const Lanes none = {};
+    const Lanes isSame = minutiaType ? types == KInt16(minutiaType) : none;
+    const Lanes isSameNeighbor = type ? neighborTypes == KInt16(type) : none;
+    const Lanes areTypesKnown = minutiaType && type ? (types != 0) & (neighborTypes != 0) : none;
+    const Lanes areRidgesKnown = ridgeCount != 255 ? ridgeCounts != 255 : none;
+    // Known types allow no ridge of difference when both agree and one when one does; when none does, nothing
+    // counts.
+    const Lanes ridgeLimit = areTypesKnown ? 2 + isSame + isSameNeighbor : none + 1;
+    const Lanes doRidgesAgree = (ridgeGap <= ridgeLimit) & (ridgeLimit != 2);
+    const Lanes counts = (Load(column.isPresent + first) != 0) & (distanceGap <= neighborDistanceTolerance) &
+                         (angleGap <= neighborAngleTolerance) & (doRidgesAgree | ~areRidgesKnown);
+    Lanes value = ((neighborAngleTolerance + 1 - angleGap) * neighborAngleWeight +
+                   (neighborDistanceTolerance + 1 - distanceGap) * neighborDistanceWeight) >>
+                  4;
+    value = areRidgesKnown ? TenthMore(value) : value;
+    if (usesTypes) value = isSame & isSameNeighbor ? TenthMore(value) : value;
+    return counts & value;
+  }
+};
 
 KInt32 EffectiveCount(const KFMatchingSet& set, bool areQualitiesKnown) {
   return areQualitiesKnown ? (set.count * set.quality * 2 + 255) / 510 : set.count;
@@ -73,40 +118,21 @@ KInt64 Normalize(KInt64 total, KInt32 count) {
 
 }  // namespace
 
-// A pass for each neighbour of each probe minutia, over all gallery minutiae at once.
 void KFMinutiaMatching::CompareSurroundings(const KFMatchingRules& rules) {
   const KFMatchingSet &probe = *pProbe, &gallery = *pGallery;
   const bool usesTypes = probe.hasTypes && gallery.hasTypes;
   for (KInt32 p = 0; p < probe.count; p++) {
     const KUInt8 type = probe.type[p];
-    KUInt16 sums[KFMatchingSet::maxCount] = {};
-    for (KInt32 k = 0; k < rules.neighborCount; k++) {
-      if (!probe.neighbors[k].isPresent[p]) continue;
-      const KFMatchingSet::Neighbor& column = gallery.neighbors[k];
-      const KUInt8 distance = probe.neighbors[k].distance[p], angle = probe.neighbors[k].angle[p],
-                   neighborType = probe.neighbors[k].type[p], ridgeCount = probe.neighbors[k].ridgeCount[p];
-      for (KInt32 i = 0; i < gallery.count; i++) {
-        const KUInt16 distanceGap = KUInt16(std::abs(distance - column.distance[i]));
-        const KUInt8 turn = KUInt8(angle - column.angle[i]), backTurn = KUInt8(-turn);
-        const KUInt16 angleGap = turn < backTurn ? turn : backTurn;
-        const KUInt16 ridgeGap = KUInt16(std::abs(ridgeCount - column.ridgeCount[i]));
-        const KUInt16 isSame = (type != 0) & (type == gallery.type[i]);
-        const KUInt16 isSameNeighbor = (neighborType != 0) & (neighborType == column.type[i]);
-        const KUInt16 areTypesKnown =
-            (type != 0) & (gallery.type[i] != 0) & (neighborType != 0) & (column.type[i] != 0);
-        const KUInt16 areRidgesKnown = (ridgeCount != 255) & (column.ridgeCount[i] != 255);
-        // Known types allow 0 ridges of difference when both agree, 1 when one does, and else none whatever.
-        const KUInt16 ridgeLimit = areTypesKnown ? KUInt16(2 - isSame - isSameNeighbor) : KUInt16(1);
-        const KUInt16 doRidgesAgree = (ridgeGap <= ridgeLimit) & (ridgeLimit != 2);
-        const KUInt16 counts = column.isPresent[i] & (distanceGap <= neighborDistanceTolerance) &
-                               (angleGap <= neighborAngleTolerance) & (doRidgesAgree | !areRidgesKnown);
-        KUInt16 value = KUInt16(((neighborAngleTolerance + 1 - angleGap) * neighborAngleWeight +
-                                 (neighborDistanceTolerance + 1 - distanceGap) * neighborDistanceWeight) >>
-                                4);
-        value = KUInt16(value + (areRidgesKnown ? Tenth(value) : 0));
-        value = KUInt16(value + (usesTypes & isSame & isSameNeighbor ? Tenth(value) : 0));
-        sums[i] = KUInt16(sums[i] + (counts ? value : 0));
+    KInt16 sums[KFMatchingSet::capacity];
+    for (KInt32 first = 0; first < gallery.count; first += laneCount) {
+      Lanes sum = {};
+      for (KInt32 k = 0; k < rules.neighborCount; k++) {
+        const KFMatchingSet::Neighbor& own = probe.neighbors[k];
+        if (!own.isPresent[p]) continue;
+        const ProbeNeighbor neighbor{type, own.type[p], own.distance[p], own.angle[p], own.ridgeCount[p]};
+        sum += neighbor.Compare(gallery.type, gallery.neighbors[k], first, usesTypes);
       }
+      std::memcpy(sums + first, &sum, sizeof sum);
     }
     const KInt32 sumFactor = rules.neighborCount == 4 ? 2 : 1;
     for (KInt32 i = 0; i < gallery.count; i++) {

@@ -141,16 +141,17 @@ KInt32 FindBeginnings(const KFWorkImage& skeleton, KFPixel from, Beginning* begi
   return count;
 }
 
-// Straight neighbours before diagonal ones, so that a line's corners are not cut.
-bool StepOn(const KFWorkImage& skeleton, KFPixel* pAt) {
-  for (const KInt32 direction : {0, 2, 4, 6, 1, 3, 5, 7}) {
-    const KFPixel next = NeighborOf(*pAt, direction);
-    if (skeleton[next.y][next.x] != kfRidge) continue;
-    *pAt = next;
-    return true;
+// Where a line goes on, by the code of its last pixel: straight neighbours before diagonal ones, so that its
+// corners are not cut. -1: nowhere.
+constexpr auto nextDirections = [] {
+  std::array<KInt8, 256> table{};
+  for (KUInt32 code = 0; code < 256; code++) {
+    table[code] = -1;
+    for (const KInt8 direction : {7, 5, 3, 1, 6, 4, 2, 0})
+      if (code >> direction & 1) table[code] = direction;
   }
-  return false;
-}
+  return table;
+}();
 
 void TraceBranch(KFWorkImage& skeleton, KFPixel from, const Beginning& beginning, const KFTraceLimits& limits,
                  KFBranch* pBranch) {
@@ -167,7 +168,8 @@ void TraceBranch(KFWorkImage& skeleton, KFPixel from, const Beginning& beginning
       return;
     }
     pBranch->pixels[pBranch->length++] = at;
-    const KInt32 crossing = KFCrossingNumber(skeleton, at);
+    const KUInt8 code = NeighborCode(&skeleton[at.y][at.x], skeleton.Width());
+    const KInt32 crossing = crossingNumbers[code];
     if (crossing > 1 && pBranch->length > limits.freeSteps) {
       pBranch->end = crossing == 2 ? KFBranchEnd::Fork : KFBranchEnd::Junction;
       return;
@@ -177,10 +179,11 @@ void TraceBranch(KFWorkImage& skeleton, KFPixel from, const Beginning& beginning
       return;
     }
     trail.Erase(at);
-    if (!StepOn(skeleton, &at)) {
+    if (code == 0) {
       pBranch->end = KFBranchEnd::RidgeEnd;
       return;
     }
+    at = NeighborOf(at, nextDirections[code]);
   }
 }
 
