@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr KInt32 neighborDistanceLimit = 240, packedDistanceLimit = 255;
+constexpr KInt32 packedDistanceLimit = 255;
 constexpr KInt32 sectorSlots = 8;  // what types with sectors use, whatever the entry's count
 
 using Type = KFRidgeCountsType;
@@ -16,47 +16,49 @@ bool IsFree(Type type) { return type == Type::None || type == Type::Unspecified;
 bool IsPacked(const KFSubRecord& subRecord) { return subRecord.flags & KFR_PACKED_NEIGHBORS; }
 KInt32 SlotsInUse(const KFNeighbors& entry) { return std::max(sectorSlots, entry.count); }
 
-KResult EmptyTables(KFSubRecord& subRecord) {
-  K_TRY(subRecord.neighbors.SetCount(subRecord.minutiae.count));
-  std::ranges::fill(subRecord.neighbors, KFNeighbors{});
-  subRecord.areTiesCurrent = true;
-  return 0;
-}
+// Nearer than 240, when distances are rounded; minutiae in the same place are no neighbours.
+inline bool IsNear(KInt32 dx, KInt32 dy) { return KUInt32(dx * dx + dy * dy - 1) < 57360; }
 
-// Whether `minutia` at this distance takes the slot of a nearer or equally near neighbour. A slot without a
-// distance was taken before and stays.
-inline bool Takes(const KFMinutiaNeighbor& slot, KUInt32 distance, const KFMinutia& minutia,
+// While neighbours are looked for, a slot has the distance above the index: the smaller one is the nearer. A
+// slot without a distance was taken before and stays. Of equally near ones the place of `minutia` decides.
+inline void Offer(KFMinutiaNeighbor& slot, KUInt32 distance, KInt32 index, const KFMinutia& minutia,
                   const KFMinutia* minutiae) {
-  const KUInt32 index = KUInt32(slot.index), slotDistance = index >> 16;  // 65535 when it is empty
-  if (slotDistance != distance) return slotDistance > distance;
-  const KFMinutia& neighbor = minutiae[index & 0xFFFF];
-  return minutia.y != neighbor.y ? minutia.y < neighbor.y : minutia.x < neighbor.x;
+  const KUInt32 current = KUInt32(slot.index), offered = distance << 16 | KUInt32(index);
+  if ((current ^ offered) >> 16 == 0) [[unlikely]] {
+    const KFMinutia& neighbor = minutiae[current & 0xFFFF];
+    if (minutia.y < neighbor.y || (minutia.y == neighbor.y && minutia.x < neighbor.x))
+      slot.index = KInt32(offered);
+    return;
+  }
+  slot.index = KInt32(std::min(current, offered));
 }
 
-void FindNeighbors(KFSubRecord& subRecord, KInt32 sectorCount) {
+KResult FindNeighbors(KFSubRecord& subRecord, KInt32 sectorCount) {
   const KInt32 shift = sectorCount == 8 ? 5 : 6;  // of an angle to its sector
   const KInt32 count = subRecord.minutiae.count;
   const KFMinutia* minutiae = subRecord.minutiae.begin();
   KFNeighbors* entries = subRecord.neighbors.begin();
+  KListOf<KInt32> near;
+  K_TRY(near.SetCount(count));
   for (KInt32 i = 0; i < count; i++) entries[i].count = sectorCount;
   for (KInt32 i = 0; i < count; i++) {
     const KFMinutia& a = minutiae[i];
-    for (KInt32 j = i + 1; j < count; j++) {
+    KInt32 nearCount = 0;
+    for (KInt32 j = i + 1; j < count; j++) {  // no branches: half of all minutiae may be near
+      near[nearCount] = j;
+      nearCount += IsNear(minutiae[j].x - a.x, minutiae[j].y - a.y);
+    }
+    for (const KInt32 j : near.Span().first(KSizeType(nearCount))) {
       const KFMinutia& b = minutiae[j];
       const KInt32 dx = b.x - a.x, dy = b.y - a.y;
-      if (std::abs(dx) >= kfVectorLimit || std::abs(dy) >= kfVectorLimit) continue;
-      const KFVector vector = kfVectors[std::abs(dy)][std::abs(dx)];
-      const KUInt32 distance = vector.distance;
-      if (distance == 0 || distance >= neighborDistanceLimit) continue;
+      const KFVector vector = kfVectors[KSizeType(std::abs(dy))][KSizeType(std::abs(dx))];
       const KUInt8 direction = KFDirectionOf(dx, dy, vector.direction);
-      // Of equally near neighbours the position of the later minutia decides, for both of them.
-      KFMinutiaNeighbor& slotOfA = entries[i].slots[KUInt8(direction - a.angle) >> shift];
-      if (Takes(slotOfA, distance, b, minutiae)) slotOfA.index = KInt32(distance << 16 | KUInt32(j));
-      KFMinutiaNeighbor& slotOfB = entries[j].slots[KUInt8(direction - b.angle - 128) >> shift];
-      if (Takes(slotOfB, distance, b, minutiae)) slotOfB.index = KInt32(distance << 16 | KUInt32(i));
+      Offer(entries[i].slots[KUInt8(direction - a.angle) >> shift], vector.distance, j, b, minutiae);
+      Offer(entries[j].slots[KUInt8(direction - b.angle - 128) >> shift], vector.distance, i, b, minutiae);
     }
   }
   KFSubRecordUnpackNeighbors(&subRecord);
+  return 0;
 }
 
 // Tables that came without neighbours, or without what packing adds to them.
@@ -94,7 +96,7 @@ void MergeEightToFour(KFSubRecord& subRecord) {
 
 KResult Convert(KFSubRecord& subRecord, Type from, Type to) {
   const auto is = [=](Type f, Type t) { return from == f && to == t; };
-  if (to == Type::None) return EmptyTables(subRecord);
+  if (to == Type::None) return KFSubRecordEmptyNeighbors(&subRecord);
   if (to == Type::Unspecified)
     return from == Type::None || subRecord.minutiae.count == 0 ? KResult(0) : KErrorReportW(keFailed);
   if (is(Type::FourNeighbors, Type::FourNeighborsWithIndexes) ||
@@ -112,11 +114,11 @@ KResult Convert(KFSubRecord& subRecord, Type from, Type to) {
 }  // namespace
 
 KInt32 KFNeighborPack(const KFMinutia& minutia, const KFMinutia& neighbor, KInt32 index) {
-  const KInt32 dx = std::abs(neighbor.x - minutia.x), dy = std::abs(neighbor.y - minutia.y);
-  if (dx >= kfVectorLimit || dy >= kfVectorLimit) return -1;
-  const KUInt32 distance = kfVectors[dy][dx].distance;
-  if (distance >= packedDistanceLimit) return -1;
-  return KInt32(KUInt32(KUInt8(neighbor.angle - minutia.angle)) << 24 | distance << 16 | KUInt32(index));
+  const KInt32 dx = std::min(std::abs(neighbor.x - minutia.x), kfVectorLimit),
+               dy = std::min(std::abs(neighbor.y - minutia.y), kfVectorLimit);
+  const KUInt32 distance = kfVectors[KSizeType(dy)][KSizeType(dx)].distance;
+  const KUInt32 angle = KUInt8(neighbor.angle - minutia.angle);
+  return distance < packedDistanceLimit ? KInt32(angle << 24 | distance << 16 | KUInt32(index)) : -1;
 }
 
 KInt32 KFRidgeCountsTypeGetSectorCount(KFRidgeCountsType value) {
@@ -138,7 +140,7 @@ KResult KFSubRecordSetRidgeCountsType(HKFSubRecord hSubRecord, KFRidgeCountsType
   K_ARGUMENT(sectorCount > 0, ridgeCountsType, keArgumentOutOfRange, "is out of range");
   if (hSubRecord->neighbors.count != hSubRecord->minutiae.count) return KErrorReportW(keInvalidOperation);
   if (IsPacked(*hSubRecord)) KFSubRecordUnpackNeighbors(hSubRecord);
-  FindNeighbors(*hSubRecord, sectorCount);
+  K_TRY(FindNeighbors(*hSubRecord, sectorCount));
   if (IsPacked(*hSubRecord)) KFSubRecordPackNeighbors(hSubRecord);
   hSubRecord->areNeighborsCurrent = true;
   hSubRecord->neighborsType = ridgeCountsType;
@@ -149,7 +151,7 @@ KResult KFSubRecordResetMinutiaNeighbors(HKFSubRecord hSubRecord, KBoolean disca
   K_SUB_RECORD(hSubRecord);
   KListOf<KFNeighbors> old;
   if (!discardRidgeCounts) old = std::move(hSubRecord->neighbors);
-  K_TRY(EmptyTables(*hSubRecord));
+  K_TRY(KFSubRecordEmptyNeighbors(hSubRecord));
   const Type type = hSubRecord->record->ridgeCountsType;
   if (IsFree(type)) return 0;
   K_TRY(KFSubRecordSetRidgeCountsType(hSubRecord, type));
@@ -174,13 +176,28 @@ KResult KFSubRecordUpdate(HKFSubRecord hSubRecord) {
   return 0;
 }
 
+KResult KFSubRecordEmptyNeighbors(KFSubRecord* pSubRecord) {
+  KListOf<KFNeighbors>& entries = pSubRecord->neighbors;
+  const KInt32 count = pSubRecord->minutiae.count;
+  pSubRecord->areTiesCurrent = true;
+  K_TRY(entries.Reserve(count));
+  entries.count = count;
+  if (count > 0) entries[0] = {};
+  for (KInt32 done = 1; done < count; done *= 2)  // these are many bytes: copied in large pieces
+    std::copy_n(entries.begin(), std::min(done, count - done), entries.begin() + done);
+  return 0;
+}
+
+// Which slots are empty cannot be foreseen either.
 void KFSubRecordPackNeighbors(KFSubRecord* pSubRecord) {
   const KFMinutia* minutiae = pSubRecord->minutiae.begin();
   for (KInt32 i = 0; i < pSubRecord->neighbors.count; i++) {
     KFNeighbors& entry = pSubRecord->neighbors[i];
-    for (KInt32 k = 0; k < SlotsInUse(entry); k++)
-      if (KInt32& index = entry.slots[k].index; index != -1)
-        index = KFNeighborPack(minutiae[i], minutiae[index], index);
+    for (KInt32 k = 0; k < SlotsInUse(entry); k++) {
+      KInt32& index = entry.slots[k].index;
+      const KInt32 isEmpty = -KInt32(index == -1);
+      index = isEmpty | KFNeighborPack(minutiae[i], minutiae[index & ~isEmpty], index);
+    }
   }
 }
 
@@ -192,5 +209,5 @@ void KFSubRecordUnpackNeighbors(KFSubRecord* pSubRecord) {
 void KFSubRecordFillEmptyRidgeCounts(KFSubRecord* pSubRecord) {
   for (KFNeighbors& entry : pSubRecord->neighbors)
     for (KInt32 k = 0; k < sectorSlots; k++)
-      if (entry.slots[k].index == -1) entry.slots[k].ridgeCount = 255;
+      entry.slots[k].ridgeCount |= KUInt8(-KInt32(entry.slots[k].index == -1));
 }

@@ -38,6 +38,7 @@ KResult KFSubRecordResetMinutiaNeighbors(HKFSubRecord hSubRecord, KBoolean disca
 // Makes the tables what the record's type says. Whoever reads neighbours calls it first.
 KResult KFSubRecordUpdate(HKFSubRecord hSubRecord);
 
+KResult KFSubRecordEmptyNeighbors(KFSubRecord* pSubRecord);  // one empty entry for each minutia
 void KFSubRecordPackNeighbors(KFSubRecord* pSubRecord);
 void KFSubRecordUnpackNeighbors(KFSubRecord* pSubRecord);
 void KFSubRecordFillEmptyRidgeCounts(KFSubRecord* pSubRecord);

@@ -96,7 +96,7 @@ KResult KFRecord::Close() {
   for (KRef<KFSubRecord>& subRecord : subRecords) {
     if (!subRecord) continue;
     subRecord->record = nullptr;
-    KKeepFirst(result, KObjectOnOwnerChanged(subRecord));
+    if (subRecord->side) KKeepFirst(result, KObjectOnOwnerChanged(subRecord));  // somebody listens
     KKeepFirst(result, subRecord.Release());
   }
   KKeepFirst(result, KObject::Close());

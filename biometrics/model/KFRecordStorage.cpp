@@ -17,55 +17,42 @@ const KFRecordVersion* VersionOf(KInt32 major) {
   return major < KInt32(std::size(versions)) ? versions[major] : nullptr;
 }
 
-struct Version {
+struct Stored {
+  Bytes data;
   KUInt8 major = 1, minor = 0;
+
+  KSizeType Size() const {
+    return major == 2 ? KFBytesAt<KUInt16>(&data[4]) : major == 3 ? KFBytesAt<KUInt32>(&data[4]) : 0;
+  }
 };
 
-KResult Recognize(const void* pBuffer, KSizeType bufferSize, Bytes* pData, Version* pVersion) {
+KResult Recognize(const void* pBuffer, KSizeType bufferSize, Stored* pStored) {
   K_NOT_NULL(pBuffer);
   const Bytes data(static_cast<const KUInt8*>(pBuffer), bufferSize);
+  pStored->data = data;
   if (data.size() < minMagicSize) return KErrorReportW(keEndOfStream);
   if (std::ranges::equal(data.first(minMagicSize), kfRecordMagic)) {
     if (data.size() < minHeaderSize) return KErrorReportW(keEndOfStream);
-    *pVersion = {KUInt8(data[3] >> 4), KUInt8(data[3] & 15)};
-    if (pVersion->major != 2 && pVersion->major != 3)
+    pStored->major = data[3] >> 4;
+    pStored->minor = data[3] & 15;
+    if (pStored->major != 2 && pStored->major != 3)
       return KErrorReportW(keFormat, u"Invalid KFRecord major version");
   }
-  *pData = data;
-  return VersionOf(pVersion->major)->checkSize(data, pVersion->minor);
-}
-
-KSizeType StoredSize(const Version& version, Bytes data) {
-  return version.major == 2   ? KFBytesAt<KUInt16>(&data[4])
-         : version.major == 3 ? KFBytesAt<KUInt32>(&data[4])
-                              : 0;
+  return VersionOf(pStored->major)->checkSize(data, pStored->minor);
 }
 
 KResult LoadInto(KFRecord& record, const void* pBuffer, KSizeType bufferSize, KUInt32 flags,
                  KSizeType* pSize) {
-  Bytes data;
-  Version version;
-  K_TRY(Recognize(pBuffer, bufferSize, &data, &version));
-  if (flags & KFR_DECODE_ON_DEMAND) {  // the buffer may be gone by then
+  Stored stored;
+  K_TRY(Recognize(pBuffer, bufferSize, &stored));
+  if (flags & KFR_DECODE_ON_DEMAND && stored.major != 1) {  // the buffer may be gone by then
     KListOf<KUInt8>& own = record.stored.bytes;
-    K_TRY(own.AddRange(data.first(std::min(data.size(), StoredSize(version, data)))));
-    if (own.count > 0) data = own.Span();
-    K_TRY(VersionOf(version.major)->checkSize(data, version.minor));
+    K_TRY(own.AddRange(stored.data.first(std::min(stored.data.size(), stored.Size()))));
+    stored.data = own.Span();
+    K_TRY(VersionOf(stored.major)->checkSize(stored.data, stored.minor));
   }
-  KFLoading loading{record, data, flags, version.minor};
-  return VersionOf(version.major)->load(loading, pSize);
-}
-
-KResult Load(HKFRecord hRecord, const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize) {
-  KSizeType size = 0;
-  if (pSize) *pSize = 0;
-  K_TRY(KFRecordReset(hRecord));
-  if (const KResult result = LoadInto(*hRecord, pBuffer, bufferSize, flags, &size); result < 0) {
-    (void)KFRecordReset(hRecord);  // nothing of it stays
-    return result;
-  }
-  if (pSize) *pSize = size;
-  return 0;
+  KFLoading loading{record, stored.data, flags, stored.minor};
+  return VersionOf(stored.major)->load(loading, pSize);
 }
 
 KResult CheckConsistency(const KFRecord& record) {
@@ -135,11 +122,13 @@ KResult KFRecord::SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 save
 
 KResult KFRecordCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize,
                                  HKFRecord* phRecord) {
+  KSizeType size = 0;
   if (pSize) *pSize = 0;
   K_NOT_NULL(phRecord);
   KRef<KFRecord> record;
   K_TRY(KFRecordCreateEx(false, 1, 1, 1, 1, flags, record.Out()));
-  K_TRY(Load(record, pBuffer, bufferSize, flags, pSize));
+  K_TRY(LoadInto(*record, pBuffer, bufferSize, flags, &size));
+  if (pSize) *pSize = size;
   *phRecord = record.Detach();
   return 0;
 }
@@ -148,32 +137,38 @@ KResult KFRecordReadFromMemory(HKFRecord hRecord, const void* pBuffer, KSizeType
                                KSizeType* pSize) {
   K_NOT_NULL(hRecord);
   if (!(hRecord->flags & KFR_PACKED_NEIGHBORS)) return KErrorReportW(keInvalidOperation);
-  return Load(hRecord, pBuffer, bufferSize, flags, pSize);
+  KSizeType size = 0;
+  if (pSize) *pSize = 0;
+  K_TRY(KFRecordReset(hRecord));
+  if (const KResult result = LoadInto(*hRecord, pBuffer, bufferSize, flags, &size); result < 0) {
+    (void)KFRecordReset(hRecord);  // nothing of it stays
+    return result;
+  }
+  if (pSize) *pSize = size;
+  return 0;
 }
 
 KResult KFRecordGetFormatVersion(const void* pBuffer, KSizeType bufferSize, KUInt8* pMajor, KUInt8* pMinor) {
-  Bytes data;
-  Version version;
-  K_TRY(Recognize(pBuffer, bufferSize, &data, &version));
-  if (pMajor) *pMajor = version.major;
-  if (pMinor) *pMinor = version.minor;
+  Stored stored;
+  K_TRY(Recognize(pBuffer, bufferSize, &stored));
+  if (pMajor) *pMajor = stored.major;
+  if (pMinor) *pMinor = stored.minor;
   return 0;
 }
 
 KResult KFRecordGetPositionFromMemory(const void* pBuffer, KSizeType bufferSize, KFPosition* pValue) {
+  constexpr KSizeType offsets[] = {0, 0, 15, 11};
+  Stored stored;
   K_NOT_NULL(pValue);
-  Bytes data;
-  Version version;
-  K_TRY(Recognize(pBuffer, bufferSize, &data, &version));
-  *pValue = version.major == 1 ? KFPosition::Unknown : KFPosition(data[version.major == 2 ? 15 : 11]);
+  K_TRY(Recognize(pBuffer, bufferSize, &stored));
+  *pValue = stored.major == 1 ? KFPosition::Unknown : KFPosition(stored.data[offsets[stored.major]]);
   return 0;
 }
 
 KResult KFRecordGetSizeFromMemory(const void* pBuffer, KSizeType bufferSize, KSizeType* pValue) {
+  Stored stored;
   K_NOT_NULL(pValue);
-  Bytes data;
-  Version version;
-  K_TRY(Recognize(pBuffer, bufferSize, &data, &version));
-  *pValue = StoredSize(version, data);
+  K_TRY(Recognize(pBuffer, bufferSize, &stored));
+  *pValue = stored.Size();
   return 0;
 }

@@ -63,13 +63,15 @@ KResult SaveSubRecord(const KFSaving& saving, KInt32 index, KFByteWriter& out) {
   out.Put<KUInt8>(subRecord.kind);
   out.Put<KUInt8>(KUInt8(subRecord.minutiae.count));
   if (isMain) out.Put<KUInt8>(KUInt8(MinutiaSize(saving.format)));
+  KFByteWriter to = out;  // of its own, which stores of bytes cannot change
   for (const KFMinutia& m : subRecord.minutiae) {
     const KUInt32 type = m.type == KFMinutiaType::Other ? 0 : KUInt32(m.type);
-    out.Put<KUInt32>(Pack(m.x, m.y, m.angle | type << 8));
-    if (hasQuality) out.Put<KUInt8>(m.quality);
-    if (hasCurvature) out.Put<KUInt8>(m.curvature);
-    if (hasG) out.Put<KUInt8>(m.g);
+    to.Put<KUInt32>(Pack(m.x, m.y, m.angle | type << 8));
+    if (hasQuality) to.Put<KUInt8>(m.quality);
+    if (hasCurvature) to.Put<KUInt8>(m.curvature);
+    if (hasG) to.Put<KUInt8>(m.g);
   }
+  out = to;
   if (isMain) out.Put<KUInt8>(KUInt8(saving.ridgeCountsType));
   out.Put<KUInt16>(KUInt16(KFRidgeCountsGetSize(subRecord, saving.ridgeCountsType, 1)));
   KFRidgeCountsWrite(subRecord, saving.ridgeCountsType, out);
@@ -301,25 +303,28 @@ KResult Load(KFLoading& loading, KSizeType* pSize) {
 constinit const KFRecordVersion kfRecordVersion2{CheckSize, Load, GetSize, Save};
 
 bool KFMinutiaeDecodeV2(const KFStoredFormat& format, KFSubRecord& subRecord) {
-  const bool hasQuality = KHas(format.minutiaFormat, Format::HasQuality),
-             hasCurvature = KHas(format.minutiaFormat, Format::HasCurvature),
-             hasG = KHas(format.minutiaFormat, Format::HasG);
+  const KInt32 hasQuality = KHas(format.minutiaFormat, Format::HasQuality),
+               hasCurvature = KHas(format.minutiaFormat, Format::HasCurvature),
+               hasG = KHas(format.minutiaFormat, Format::HasG);
+  // What is not stored is read from somewhere, and masked.
+  const KInt32 qualityAt = hasQuality ? 4 : 0, curvatureAt = hasCurvature ? 4 + hasQuality : 0,
+               gAt = hasG ? 4 + hasQuality + hasCurvature : 0;
+  const KUInt8 qualityMask = hasQuality ? 255 : 0, noCurvature = hasCurvature ? 0 : 255, noG = hasG ? 0 : 255;
   const KUInt32 swap = subRecord.stored.areTypesSwapped ? 3 : 0;
+  const KInt32 maxX = format.maxX, maxY = format.maxY, size = format.minutiaSize;  // stores of bytes end here
   const KUInt8* in = subRecord.stored.minutiae;
   bool areValid = true;
   for (KFMinutia& m : subRecord.minutiae) {
-    const KUInt32 bits = KFBytesAt<KUInt32>(in);
-    const KUInt8* more = in + 4;
-    in += format.minutiaSize;
+    const KUInt32 bits = KFBytesAt<KUInt32>(in), type = bits >> 8 & 3;
     m.x = UnpackX(bits);
     m.y = UnpackY(bits);
-    const KUInt32 type = bits >> 8 & 3;
     m.type = KFMinutiaType(type == 0 ? 0 : type ^ swap);
     m.angle = KUInt8(bits);
-    m.quality = hasQuality ? *more++ : 0;
-    m.curvature = hasCurvature ? *more++ : 255;
-    m.g = hasG ? *more : 255;
-    areValid &= m.x <= format.maxX && m.y <= format.maxY && type != 3 && m.quality <= 100;
+    m.quality = in[qualityAt] & qualityMask;
+    m.curvature = in[curvatureAt] | noCurvature;
+    m.g = in[gAt] | noG;
+    areValid &= (m.x <= maxX) & (m.y <= maxY) & (type != 3) & (m.quality <= 100);
+    in += size;
   }
   return areValid;
 }

@@ -1,6 +1,7 @@
 #include "biometrics/model/KFRidgeCounts.h"
 
 #include <algorithm>
+#include <array>
 
 #include "biometrics/model/KFRecord.h"
 
@@ -8,17 +9,41 @@ namespace {
 
 using Type = KFRidgeCountsType;
 
+// A common record has 480 slots: each is two look-ups and one store, without branches.
+using SlotBits = KUInt64;
+constexpr SlotBits emptySlot = 0xFF'FFFFFFFF;  // KFMinutiaNeighbor{} without the bytes between its fields
+constexpr SlotBits RidgeCountBits(KInt32 ridgeCount) { return SlotBits(ridgeCount) << 32; }
+
+template <class F>
+consteval auto TableOf(F valueOf) {
+  std::array<decltype(valueOf(0)), 256> table;
+  for (KInt32 i = 0; i < 256; i++) table[KSizeType(i)] = valueOf(i);
+  return table;
+}
+
 struct FingerForm {
   using Index = KUInt8;
   using Count = KUInt8;   // how many free neighbours follow
   using Counts = KUInt8;  // of a pair
 
-  static KUInt32 CodeOf(KUInt8 ridgeCount) {
-    return ridgeCount == 255 ? 15 : std::min<KUInt32>(ridgeCount, 14);
+  static constexpr auto indexBits = TableOf([](KInt32 i) { return i == 255 ? emptySlot : SlotBits(i); });
+  // A ridge count takes four bits: 14 is that or more, 15 is unknown, or no neighbour at all.
+  static constexpr auto codes = TableOf([](KInt32 i) { return KUInt8(i == 255 ? 15 : std::min(i, 14)); });
+  static constexpr auto codesOfIndex = TableOf([](KInt32 i) { return KUInt8(i == 255 ? 15 : 0); });
+  static constexpr auto firsts =
+      TableOf([](KInt32 i) { return RidgeCountBits(i >> 4 == 15 ? 255 : i >> 4); });
+  static constexpr auto seconds =
+      TableOf([](KInt32 i) { return RidgeCountBits((i & 15) == 15 ? 255 : i & 15); });
+
+  static SlotBits IndexBits(Index index) { return indexBits[index]; }
+  static KInt32 Code(const KFMinutiaNeighbor& slot) {
+    return codes[slot.ridgeCount] | codesOfIndex[KUInt8(slot.index)];
   }
-  static Counts Join(KUInt8 first, KUInt8 second) { return Counts(CodeOf(first) << 4 | CodeOf(second)); }
-  static KUInt8 First(Counts counts) { return counts >= 0xF0 ? 255 : counts >> 4; }
-  static KUInt8 Second(Counts counts) { return (counts & 15) == 15 ? 255 : counts & 15; }
+  static Counts Join(const KFMinutiaNeighbor& first, const KFMinutiaNeighbor& second) {
+    return Counts(Code(first) << 4 | Code(second));
+  }
+  static SlotBits First(Counts counts) { return firsts[counts]; }
+  static SlotBits Second(Counts counts) { return seconds[counts]; }
 };
 
 struct PalmForm {
@@ -26,9 +51,13 @@ struct PalmForm {
   using Count = KUInt16;
   using Counts = KUInt16;
 
-  static Counts Join(KUInt8 first, KUInt8 second) { return Counts(first | second << 8); }
-  static KUInt8 First(Counts counts) { return KUInt8(counts); }
-  static KUInt8 Second(Counts counts) { return counts >> 8; }
+  static SlotBits IndexBits(Index index) { return index == 0xFFFF ? emptySlot : index; }
+  static KInt32 RidgeCount(const KFMinutiaNeighbor& slot) { return slot.index == -1 ? 255 : slot.ridgeCount; }
+  static Counts Join(const KFMinutiaNeighbor& first, const KFMinutiaNeighbor& second) {
+    return Counts(RidgeCount(first) | RidgeCount(second) << 8);
+  }
+  static SlotBits First(Counts counts) { return RidgeCountBits(counts & 255); }
+  static SlotBits Second(Counts counts) { return RidgeCountBits(counts >> 8); }
 };
 
 template <class Form>
@@ -61,53 +90,103 @@ KInt64 SizeOf(const KFSubRecord& subRecord, Type type) {
   return KInt64(subRecord.minutiae.count) * (KFRidgeCountsTypeGetSectorCount(type) / 2) * pairSize;
 }
 
+// Pairs of slots. Their number is a constant for most callers, and the loop is gone.
 template <class Form>
-void WritePairs(const KFMinutiaNeighbor* slots, KInt32 count, bool areNamed, KFByteWriter& out) {
+[[gnu::always_inline]] inline void WritePairs(const KFMinutiaNeighbor* slots, KInt32 count, bool areNamed,
+                                              KFByteWriter& out) {
+  KFByteWriter to = out;
+#pragma GCC unroll 4
   for (KInt32 i = 0; i < count; i += 2) {
     const KFMinutiaNeighbor &first = slots[i], &second = slots[i + 1];
     if (areNamed) {
-      out.Put<typename Form::Index>(typename Form::Index(first.index));
-      out.Put<typename Form::Index>(typename Form::Index(second.index));
+      to.Put<typename Form::Index>(typename Form::Index(first.index));
+      to.Put<typename Form::Index>(typename Form::Index(second.index));
     }
-    out.Put<typename Form::Counts>(
-        Form::Join(first.index == -1 ? 255 : first.ridgeCount, second.index == -1 ? 255 : second.ridgeCount));
+    to.Put<typename Form::Counts>(Form::Join(first, second));
   }
+  out = to;
 }
 
 template <class Form>
-void Write(const KFSubRecord& subRecord, Type type, KFByteWriter& out) {
-  const KInt32 sectorCount = KFRidgeCountsTypeGetSectorCount(type);
-  const bool areNamed = KFRidgeCountsTypeHasIndexes(type);
-  for (const KFNeighbors& entry : subRecord.neighbors) {
-    if (type == Type::Unspecified) {
-      KFMinutiaNeighbor slots[KFNeighbors::capacity + 1];
-      const KInt32 count = FreeNeighbors(entry, slots);
-      out.Put<typename Form::Count>(typename Form::Count(count));
-      WritePairs<Form>(slots, count, true, out);
-    } else {
-      WritePairs<Form>(entry.slots, sectorCount, areNamed, out);
-    }
-  }
-}
-
-// False when an index names no minutia.
-template <class Form>
-bool ReadNamedPairs(KFMinutiaNeighbor* slots, KInt32 count, KInt32 minutiaCount, bool mayBeEmpty,
-                    KFByteReader& in) {
+[[gnu::always_inline]] inline void ReadPairs(KFMinutiaNeighbor* slots, KInt32 count, KFByteReader& in) {
   using Index = typename Form::Index;
-  bool isValid = true;
-  const auto read = [&](Index index, KUInt8 ridgeCount) -> KFMinutiaNeighbor {
-    if (mayBeEmpty && index == Index(-1)) return {};
-    isValid &= index < minutiaCount;
-    return {index, ridgeCount};
+  const auto put = [](KFMinutiaNeighbor& slot, SlotBits bits) {
+    std::memcpy(static_cast<void*>(&slot), &bits, sizeof slot);
   };
+  KFByteReader from = in;
+#pragma GCC unroll 4
   for (KInt32 i = 0; i < count; i += 2) {
-    const Index first = in.Get<Index>(), second = in.Get<Index>();
-    const typename Form::Counts counts = in.Get<typename Form::Counts>();
-    slots[i] = read(first, Form::First(counts));
-    if (i + 1 < count) slots[i + 1] = read(second, Form::Second(counts));
+    const Index first = from.Get<Index>(), second = from.Get<Index>();
+    const auto counts = from.Get<typename Form::Counts>();
+    put(slots[i], Form::IndexBits(first) | Form::First(counts));
+    if (i + 1 < count) put(slots[i + 1], Form::IndexBits(second) | Form::Second(counts));
   }
-  return isValid;
+  in = from;
+}
+
+// Whether all indexes in the pairs name minutiae, or none. Three vectors hold whole pairs.
+template <class Form>
+bool AreIndexesValid(const KFSubRecord& subRecord, KInt32 pairCount, const KUInt8* data) {
+  using Word = typename Form::Index;  // a pair has three: two indexes and the counts
+  static_assert(sizeof(typename Form::Counts) == sizeof(Word));
+  using Words [[gnu::vector_size(16)]] = Word;
+  constexpr KInt32 vectorCount = 3, blockSize = vectorCount * sizeof(Words);
+  Words most[vectorCount] = {};  // minutiae that an index in this place needs; an empty one needs none
+  const auto lookAt = [&](const KUInt8* block) {
+    Words words[vectorCount];
+    std::memcpy(words, block, sizeof words);
+    for (KInt32 i = 0; i < vectorCount; i++) {
+      const Words needed = words[i] + 1;
+      most[i] = needed > most[i] ? needed : most[i];
+    }
+  };
+  KInt32 size = pairCount * namedPairSize<Form>;
+  for (; size >= blockSize; size -= blockSize, data += blockSize) lookAt(data);
+  KUInt8 rest[blockSize];
+  std::memset(rest, 255, sizeof rest);
+  std::copy_n(data, size, rest);
+  lookAt(rest);
+  Word each[blockSize / sizeof(Word)];
+  std::memcpy(each, most, sizeof each);
+  for (KSizeType i = 0; i < std::size(each); i++)
+    if (i % 3 != 2 && each[i] > subRecord.minutiae.count) return false;
+  return true;
+}
+
+template <class Form, KInt32 sectorCount>
+void WriteSectors(const KFSubRecord& subRecord, bool areNamed, KFByteWriter& out) {
+  for (const KFNeighbors& entry : subRecord.neighbors)
+    areNamed ? WritePairs<Form>(entry.slots, sectorCount, true, out)
+             : WritePairs<Form>(entry.slots, sectorCount, false, out);
+}
+
+template <class Form, KInt32 sectorCount>
+bool ReadSectors(KFSubRecord& subRecord, bool areNamed, KFByteReader& in) {
+  if (areNamed && !AreIndexesValid<Form>(subRecord, subRecord.neighbors.count * sectorCount / 2, in.at))
+    return false;
+  for (KFNeighbors& entry : subRecord.neighbors) {
+    entry.count = sectorCount;
+    if (areNamed) {
+      ReadPairs<Form>(entry.slots, sectorCount, in);
+      continue;
+    }
+    for (KInt32 i = 0; i < sectorCount; i += 2) {
+      const auto counts = in.Get<typename Form::Counts>();
+      entry.slots[i].ridgeCount = KUInt8(Form::First(counts) >> 32);
+      entry.slots[i + 1].ridgeCount = KUInt8(Form::Second(counts) >> 32);
+    }
+  }
+  return true;
+}
+
+template <class Form>
+void WriteFree(const KFSubRecord& subRecord, KFByteWriter& out) {
+  for (const KFNeighbors& entry : subRecord.neighbors) {
+    KFMinutiaNeighbor slots[KFNeighbors::capacity + 1];
+    const KInt32 count = FreeNeighbors(entry, slots);
+    out.Put<typename Form::Count>(typename Form::Count(count));
+    WritePairs<Form>(slots, count, true, out);
+  }
 }
 
 template <class Form>
@@ -116,32 +195,33 @@ bool ReadFree(KFSubRecord& subRecord, KFByteReader& in) {
   for (KFNeighbors& entry : subRecord.neighbors) {
     if (in.end - in.at < KSSizeType(sizeof(Count))) return false;
     entry.count = KUInt8(in.Get<Count>());
-    if (entry.count > KFNeighbors::capacity || in.end - in.at < (entry.count + 1) / 2 * namedPairSize<Form> ||
-        !ReadNamedPairs<Form>(entry.slots, entry.count, subRecord.minutiae.count, false, in))
+    if (entry.count > KFNeighbors::capacity || in.end - in.at < (entry.count + 1) / 2 * namedPairSize<Form>)
       return false;
+    ReadPairs<Form>(entry.slots, entry.count, in);
+    for (KInt32 i = 0; i < entry.count; i++)
+      if (KUInt32(entry.slots[i].index) >= KUInt32(subRecord.minutiae.count)) return false;
   }
   return true;
+}
+
+template <class Form>
+void Write(const KFSubRecord& subRecord, Type type, KFByteWriter& out) {
+  const bool areNamed = KFRidgeCountsTypeHasIndexes(type);
+  if (type == Type::Unspecified)
+    WriteFree<Form>(subRecord, out);
+  else if (KFRidgeCountsTypeGetSectorCount(type) == 8)
+    WriteSectors<Form, 8>(subRecord, areNamed, out);
+  else
+    WriteSectors<Form, 4>(subRecord, areNamed, out);
 }
 
 template <class Form>
 bool Read(KFSubRecord& subRecord, Type type, KFByteReader& in) {
   if (type == Type::Unspecified) return ReadFree<Form>(subRecord, in);
   if (in.end - in.at < SizeOf<Form>(subRecord, type)) return false;
-  const KInt32 sectorCount = KFRidgeCountsTypeGetSectorCount(type);
-  bool isValid = true;
-  for (KFNeighbors& entry : subRecord.neighbors) {
-    entry.count = sectorCount;
-    if (KFRidgeCountsTypeHasIndexes(type)) {
-      isValid &= ReadNamedPairs<Form>(entry.slots, sectorCount, subRecord.minutiae.count, true, in);
-      continue;
-    }
-    for (KInt32 i = 0; i < sectorCount; i += 2) {
-      const auto counts = in.Get<typename Form::Counts>();
-      entry.slots[i].ridgeCount = Form::First(counts);
-      entry.slots[i + 1].ridgeCount = Form::Second(counts);
-    }
-  }
-  return isValid;
+  const bool areNamed = KFRidgeCountsTypeHasIndexes(type);
+  return KFRidgeCountsTypeGetSectorCount(type) == 8 ? ReadSectors<Form, 8>(subRecord, areNamed, in)
+                                                    : ReadSectors<Form, 4>(subRecord, areNamed, in);
 }
 
 KInt64 Align(KInt64 size, KInt32 alignment) { return (size + alignment - 1) / alignment * alignment; }

@@ -98,8 +98,7 @@ KResult DecodeRidgeCounts(KFSubRecord& subRecord, const KFStoredFormat& format) 
 
 KResult Decode(KFSubRecord& subRecord, const KFStoredFormat& format) {
   K_TRY(subRecord.minutiae.SetCount(subRecord.stored.count));
-  K_TRY(subRecord.neighbors.SetCount(subRecord.stored.count));
-  std::ranges::fill(subRecord.neighbors, KFNeighbors{});
+  K_TRY(KFSubRecordEmptyNeighbors(&subRecord));
   const auto decode = format.major == 2 ? KFMinutiaeDecodeV2 : KFMinutiaeDecodeV3;
   if (!decode(format, subRecord)) return KErrorReportW(keFormat);
   if (format.flags & (KFR_SKIP_QUALITIES | KFR_SKIP_CURVATURES | KFR_SKIP_GS))

@@ -15,8 +15,8 @@ struct KFVector {
 inline constexpr KInt32 kfVectorLimit = 255;  // of |dx| and |dy|: longer ones are not looked up
 extern const std::array<std::array<KFVector, 256>, 256> kfVectors;  // by |dy|, |dx|
 
-// The direction of (dx, dy) from that of (|dx|, |dy|).
+// The direction of (dx, dy) from that of (|dx|, |dy|). It has no branches: signs cannot be foreseen.
 constexpr KUInt8 KFDirectionOf(KInt32 dx, KInt32 dy, KUInt8 direction) {
-  if (dx > 0) return KUInt8(dy >= 0 ? direction : -direction);
-  return KUInt8(dy > 0 ? 128 - direction : 128 + direction);
+  const KInt32 isLeft = dx <= 0, isTurnedBack = (isLeft & (dy > 0)) | (!isLeft & (dy < 0));
+  return KUInt8(isLeft * 128 + (direction ^ -isTurnedBack) + isTurnedBack);
 }

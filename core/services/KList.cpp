@@ -96,6 +96,7 @@ KResult CheckArray(const KList* pList, KSizeType elementSize, const KTypeArgumen
 K_TYPE_GETTER(KList, .kind = ktkStruct)
 
 KList::~KList() {
+  if (!items) return;
   if (const KResult result = KListDispose(this); result < 0) KErrorSuppressed(result);
 }
 
@@ -332,6 +333,7 @@ KResult KListRemove(KList* pList, KTypeArgument valueType, const void* pValue, K
 
 KResult KListClear(KList* pList) {
   K_NOT_NULL(pList);
+  if (pList->count == 0) return 0;
   return KListRemoveRange(pList, 0, pList->count);
 }
 
