@@ -4,8 +4,8 @@
 
 #include "biometrics/model/KFBlockMap.h"
 #include "biometrics/model/KFRecordQuality.h"
-#include "biometrics/model/KFRidgeCounts.h"
 #include "biometrics/model/KFStoredRecord.h"
+#include "biometrics/model/KFStoredRidgeCounts.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ KResult GetSize(const KFSaving& saving, KInt64* pSize) {
     const KFSubRecord& subRecord = *record.subRecords[i];
     if (record.Has(i))
       size += (i == 0 ? 6 : 4) + KInt64(subRecord.minutiae.count) * MinutiaSize(saving.format) +
-              KFRidgeCountsGetSize(subRecord, saving.ridgeCountsType, 1);
+              KFStoredRidgeCountsGetSize(subRecord, saving.ridgeCountsType, 1);
   }
   size += 3 * 2 + 2 + saving.blockMap.count;
   if (saving.SavesPoints())
@@ -73,8 +73,8 @@ KResult SaveSubRecord(const KFSaving& saving, KInt32 index, KFByteWriter& out) {
   }
   out = to;
   if (isMain) out.Put<KUInt8>(KUInt8(saving.ridgeCountsType));
-  out.Put<KUInt16>(KUInt16(KFRidgeCountsGetSize(subRecord, saving.ridgeCountsType, 1)));
-  KFRidgeCountsWrite(subRecord, saving.ridgeCountsType, out);
+  out.Put<KUInt16>(KUInt16(KFStoredRidgeCountsGetSize(subRecord, saving.ridgeCountsType, 1)));
+  KFStoredRidgeCountsSave(subRecord, saving.ridgeCountsType, out);
   return 0;
 }
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "biometrics/model/KFRidgeCounts.h"
 #include "biometrics/model/KFStoredRecord.h"
+#include "biometrics/model/KFStoredRidgeCounts.h"
 
 namespace {
 
@@ -20,7 +20,7 @@ bool HasAngle(KInt32 angle) { return angle != kfNoAngle; }
 
 KInt64 SubRecordSize(const KFSaving& saving, const KFSubRecord& subRecord) {
   return subRecordHeaderSize + KInt64(minutiaSize) * subRecord.minutiae.count +
-         KFRidgeCountsGetSize(subRecord, saving.ridgeCountsType, ridgeCountsAlignment);
+         KFStoredRidgeCountsGetSize(subRecord, saving.ridgeCountsType, ridgeCountsAlignment);
 }
 
 KResult GetSize(const KFSaving& saving, KInt64* pSize) {
@@ -47,7 +47,7 @@ KResult SaveSubRecord(const KFSaving& saving, const KFSubRecord& subRecord, KFBy
   out.Put<KUInt8>(subRecord.kind);
   out.Put<KUInt16>(KUInt16(subRecord.minutiae.count));
   const KInt64 ridgeCountsSize =
-      KFRidgeCountsGetSize(subRecord, saving.ridgeCountsType, ridgeCountsAlignment);
+      KFStoredRidgeCountsGetSize(subRecord, saving.ridgeCountsType, ridgeCountsAlignment);
   out.Put<KUInt32>(KUInt32(ridgeCountsSize));
   for (const KFMinutia& m : subRecord.minutiae) {
     out.Put<KUInt16>(KUInt16(m.x | KInt32(m.type) << 14));
@@ -58,7 +58,7 @@ KResult SaveSubRecord(const KFSaving& saving, const KFSubRecord& subRecord, KFBy
     out.Put<KUInt8>(hasG ? m.g : 255);
   }
   KUInt8* const end = out.at + ridgeCountsSize;
-  KFRidgeCountsWrite(subRecord, saving.ridgeCountsType, out);
+  KFStoredRidgeCountsSave(subRecord, saving.ridgeCountsType, out);
   out.at = std::fill_n(out.at, end - out.at, KUInt8(0));
   return 0;
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "biometrics/model/KFRecordQuality.h"
-#include "biometrics/model/KFRidgeCounts.h"
+#include "biometrics/model/KFStoredRidgeCounts.h"
 
 namespace {
 
@@ -84,8 +84,9 @@ KResult DecodeRidgeCounts(KFSubRecord& subRecord, const KFStoredFormat& format) 
   const Type type = format.hasRidgeCounts ? format.ridgeCountsType : Type::None;
   const KInt32 alignment = format.major == 3 ? 4 : 1;
   if (format.hasRidgeCounts)
-    K_TRY(KFRidgeCountsRead(subRecord, type, alignment,
-                            {subRecord.stored.ridgeCounts, KSizeType(subRecord.stored.ridgeCountsSize)}));
+    K_TRY(
+        KFStoredRidgeCountsLoad(subRecord, type, alignment,
+                                {subRecord.stored.ridgeCounts, KSizeType(subRecord.stored.ridgeCountsSize)}));
   subRecord.neighborsType = type;
   subRecord.areNeighborsCurrent = !(subRecord.flags & KFR_PACKED_NEIGHBORS);
   if (!subRecord.areNeighborsCurrent || KFRidgeCountsTypeGetSectorCount(type) == 0 ||

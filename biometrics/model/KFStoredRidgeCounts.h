@@ -7,9 +7,9 @@
 #include "biometrics/model/KFSubRecord.h"
 
 // The bytes that the tables take. `alignment` rounds them up.
-KInt64 KFRidgeCountsGetSize(const KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment);
-void KFRidgeCountsWrite(const KFSubRecord& subRecord, KFRidgeCountsType type, KFByteWriter& out);
+KInt64 KFStoredRidgeCountsGetSize(const KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment);
+void KFStoredRidgeCountsSave(const KFSubRecord& subRecord, KFRidgeCountsType type, KFByteWriter& out);
 
 // Into empty tables. The data must have the size that they take, and name minutiae that exist.
-KResult KFRidgeCountsRead(KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment,
-                          std::span<const KUInt8> data);
+KResult KFStoredRidgeCountsLoad(KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment,
+                                std::span<const KUInt8> data);

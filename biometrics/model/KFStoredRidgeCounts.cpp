@@ -1,4 +1,4 @@
-#include "biometrics/model/KFRidgeCounts.h"
+#include "biometrics/model/KFStoredRidgeCounts.h"
 
 #include <algorithm>
 #include <array>
@@ -228,20 +228,20 @@ KInt64 Align(KInt64 size, KInt32 alignment) { return (size + alignment - 1) / al
 
 }  // namespace
 
-KInt64 KFRidgeCountsGetSize(const KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment) {
+KInt64 KFStoredRidgeCountsGetSize(const KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment) {
   return Align(
       subRecord.record->IsPalm() ? SizeOf<PalmForm>(subRecord, type) : SizeOf<FingerForm>(subRecord, type),
       alignment);
 }
 
-void KFRidgeCountsWrite(const KFSubRecord& subRecord, KFRidgeCountsType type, KFByteWriter& out) {
+void KFStoredRidgeCountsSave(const KFSubRecord& subRecord, KFRidgeCountsType type, KFByteWriter& out) {
   if (type == Type::None) return;
   subRecord.record->IsPalm() ? Write<PalmForm>(subRecord, type, out)
                              : Write<FingerForm>(subRecord, type, out);
 }
 
-KResult KFRidgeCountsRead(KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment,
-                          std::span<const KUInt8> data) {
+KResult KFStoredRidgeCountsLoad(KFSubRecord& subRecord, KFRidgeCountsType type, KInt32 alignment,
+                                std::span<const KUInt8> data) {
   KFByteReader in{data.data(), data.data() + data.size()};
   const bool isValid =
       type == Type::None || (subRecord.record->IsPalm() ? Read<PalmForm>(subRecord, type, in)
