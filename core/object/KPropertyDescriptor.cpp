@@ -120,12 +120,23 @@ KResult KPropertyDescriptorAddValueChanged(HKPropertyDescriptor hPropertyDescrip
     const std::lock_guard guard(descriptor.lock);
     if (const auto subscription = Find(descriptor, hObject))
       return KEventAdd(&subscription->changed, hCallback);
-    auto subscription = std::make_shared<Subscription>(hObject);
-    K_TRY(KEventAdd(&subscription->changed, hCallback));
-    descriptor.subscriptions.push_back(std::move(subscription));
   }
-  const KResult result = KObjectAddPropertyChangedCallback(hObject, TellOfChange, hPropertyDescriptor);
-  if (result < 0) (void)KPropertyDescriptorRemoveValueChanged(hPropertyDescriptor, hObject, hCallback);
+  // The object tells the descriptor before the list shows it: whoever finds the last listener gone may then
+  // end that at once.
+  K_TRY(KObjectAddPropertyChangedCallback(hObject, TellOfChange, hPropertyDescriptor));
+  KResult result = 0;
+  {
+    const std::lock_guard guard(descriptor.lock);
+    auto subscription = Find(descriptor, hObject);  // another thread's, meanwhile
+    const bool isNew = !subscription;
+    if (isNew) subscription = std::make_shared<Subscription>(hObject);
+    result = KEventAdd(&subscription->changed, hCallback);
+    if (isNew && result >= 0) {
+      descriptor.subscriptions.push_back(std::move(subscription));
+      return 0;
+    }
+  }
+  KKeepFirst(result, KObjectRemovePropertyChangedCallback(hObject, TellOfChange, hPropertyDescriptor));
   return result;
 }
 

@@ -52,7 +52,7 @@ TEST(KArrayConversionTest, EveryPairOfTypesFollowsTheRules) {
     ASSERT_EQ(Outcome(KConvertArray(dstCode, destination.data(), srcCode, source.data(), 1), destination),
               expected)
         << name();
-    if (!hSrcType || !hDstType) continue;
+    ASSERT_TRUE(hSrcType && hDstType) << name();
     destination.assign(16, untouched);
     const KValueRun from{hSrcType, KAttributes::None, source.data(), hSrcType->declaration.value->size};
     KValueRun to{hDstType, KAttributes::None, destination.data(), hDstType->declaration.value->size};

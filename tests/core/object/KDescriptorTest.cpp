@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "core/object/KCustomDescriptor.h"
 #include "core/object/KProperty.h"
 #include "core/object/KTypeDescriptor.h"
@@ -200,6 +202,26 @@ TEST_F(KDescriptorTest, AListenerMayLeaveDuringTheCall) {
   K_OK(KPropertyDescriptorAddValueChangedCallback(listener.watts, lamp, Listener::Leave, &listener));
   K_OK(KLampSetWatts(lamp, 3));
   EXPECT_TRUE(listener.watts->subscriptions.empty());
+}
+
+TEST_F(KDescriptorTest, ThreadsListenAndLeaveWhileTheValueChanges) {
+  const KRef<KPropertyDescriptor> watts = Property(lamp->type, 0);
+  static std::atomic<int> changes;
+  const KObjectProc count = [](HKObject, void*) { return KResult(++changes > 0); };
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 3; t++)
+    threads.emplace_back([&] {
+      for (int i = 0; i < 300; i++) {
+        EXPECT_GE(KPropertyDescriptorAddValueChangedCallback(watts, lamp, count, nullptr), 0);
+        EXPECT_GE(KPropertyDescriptorOnValueChanged(watts, lamp), 0);
+        EXPECT_GE(KPropertyDescriptorRemoveValueChangedCallback(watts, lamp, count, nullptr), 0);
+      }
+    });
+  for (int i = 1; i <= 300; i++) K_OK(KLampSetWatts(lamp, i));
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GE(changes, 900);  // each thread heard its own calls at least
+  EXPECT_TRUE(watts->subscriptions.empty());
+  EXPECT_EQ(lamp->refCount, 1);
 }
 
 TEST_F(KDescriptorTest, CustomOnesCheckWhatTheyAreMadeOf) {
