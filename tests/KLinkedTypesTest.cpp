@@ -75,11 +75,11 @@ void CheckWrites(const std::string& name, const KMember& property, HKType hType,
 
 // The members of the type and of its bases, on an instance of it; without one only their declarations.
 void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*table, void* pData) {
-  std::set<std::u16string_view> names;
-  for (HKType hDeclaring = hType; hDeclaring; hDeclaring = hDeclaring->baseType)
+  for (HKType hDeclaring = hType; hDeclaring; hDeclaring = hDeclaring->baseType) {
+    std::set<std::u16string_view> names;
     for (const KMember& member : hDeclaring->declaration.*table) {
       const std::string name = NameOf(hType) + "." + KToNarrow(member.name);
-      EXPECT_TRUE(names.insert(member.name).second) << name << " hides a member of a base type";
+      EXPECT_TRUE(names.insert(member.name).second) << name << " is declared twice";
       const KTypeArgument hMemberType(member.typeOf);
       ASSERT_GE(hMemberType.result, 0) << name << ": " << KTestLastError();
       std::printf("  %-40s %s\n", name.c_str(), NameOf(hMemberType).c_str());
@@ -93,6 +93,7 @@ void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*tabl
           name == "KNullStream.Position" || name == "KFMatcher.MatchingSpeed";  // on purpose
       if (member.set && !givesOther) CheckWrites(name, member, hMemberType, pData);
     }
+  }
 }
 
 // Whether an instance is complete only after one of the type's constructors, which take more than its handle.

@@ -15,9 +15,11 @@ constexpr KMember properties[] = {
     KPropertyOf<KStreamReaderGetEndOfStream>(u"IsEndOfStream"),
 };
 
+constexpr KMethod constructors[] = {KMethodOf<KStreamReaderCreate>(u"KStreamReaderCreate")};
+
 }  // namespace
 
-K_OBJECT_TYPE(KStreamReader, KTextReader, .properties = properties,
+K_OBJECT_TYPE(KStreamReader, KTextReader, .constructors = constructors, .properties = properties,
               .initialize = KSharedObject<KNullStreamReader>::Create,
               .finalize = KSharedObject<KNullStreamReader>::Release)
 K_OBJECT_TYPE(KNullStreamReader, KStreamReader)

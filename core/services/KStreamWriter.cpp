@@ -30,9 +30,11 @@ KResult Create(HKStream hStream, KEncoding encoding, bool hasPreamble, HKStreamW
   return 0;
 }
 
+constexpr KMethod constructors[] = {KMethodOf<KStreamWriterCreate>(u"KStreamWriterCreate")};
+
 }  // namespace
 
-K_OBJECT_TYPE(KStreamWriter, KTextWriter, .properties = properties,
+K_OBJECT_TYPE(KStreamWriter, KTextWriter, .constructors = constructors, .properties = properties,
               .initialize = KSharedObject<KNullStreamWriter>::Create,
               .finalize = KSharedObject<KNullStreamWriter>::Release)
 K_OBJECT_TYPE(KNullStreamWriter, KStreamWriter)

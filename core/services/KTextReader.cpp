@@ -11,13 +11,15 @@ constexpr KMember properties[] = {
     KPropertyOf<KTextReaderSynchronized>(u"Synchronized"),
 };
 
+constexpr KMethod synchronizers[] = {KMethodOf<KTextReaderSynchronized>(u"KTextReaderSynchronized")};
+
 }  // namespace
 
 K_OBJECT_TYPE(KTextReader, KObject, .attributes = KAttributes::Public | KAttributes::Abstract,
               .properties = properties, .initialize = KSharedObject<KNullTextReader>::Create,
               .finalize = KSharedObject<KNullTextReader>::Release)
 K_OBJECT_TYPE(KNullTextReader, KTextReader)
-K_OBJECT_TYPE(KSyncTextReader, KTextReader)
+K_OBJECT_TYPE(KSyncTextReader, KTextReader, .constructors = synchronizers)
 
 KResult KTextReader::PeekCharA(KInt32*) { return NotImplemented(); }
 KResult KTextReader::PeekCharW(KInt32*) { return NotImplemented(); }

@@ -15,13 +15,15 @@ constexpr KMember properties[] = {
     KPropertyOf<KTextWriterGetNewLine, KTextWriterSetNewLine>(u"NewLine"),
 };
 
+constexpr KMethod synchronizers[] = {KMethodOf<KTextWriterSynchronized>(u"KTextWriterSynchronized")};
+
 }  // namespace
 
 K_OBJECT_TYPE(KTextWriter, KObject, .attributes = KAttributes::Public | KAttributes::Abstract,
               .properties = properties, .initialize = KSharedObject<KNullTextWriter>::Create,
               .finalize = KSharedObject<KNullTextWriter>::Release)
 K_OBJECT_TYPE(KNullTextWriter, KTextWriter)
-K_OBJECT_TYPE(KSyncTextWriter, KTextWriter)
+K_OBJECT_TYPE(KSyncTextWriter, KTextWriter, .constructors = synchronizers)
 
 KResult KTextWriter::GetEncoding(KEncoding*) { return NotImplemented(); }
 KResult KTextWriter::Flush() { return 0; }
