@@ -64,55 +64,57 @@ KResult KImageCreateFromImageRect(HKImage hSrcImage, KUInt32 left, KUInt32 top, 
 
 namespace {
 
+KPixelRows MeaningOf(const KImage& image, bool isReverse, bool isAlphaFirst) {  // of its pixels
+  const auto palette = KBufferBytes(image.palette);
+  return {.pixelFormat = image.pixelFormat,
+          .hMinValue = image.minValue,
+          .hMaxValue = image.maxValue,
+          .pPalette = palette.data(),
+          .paletteSize = palette.size(),
+          .paletteLength = image.paletteLength,
+          .reverse = isReverse,
+          .alphaFirst = isAlphaFirst};
+}
+
 // The rows of a rectangle, as a conversion takes or gives them. A row that begins inside a byte is moved to a
 // place of its own: there it begins with one.
 class RectRows {
  public:
-  KResult Init(HKImage hOwner, KUInt32 left, KUInt32 top, KUInt32 width, KUInt32 height, bool isBottomUp,
-               bool isReverse, bool isAlphaFirst) {
-    hImage = hOwner;
-    const KSizeType bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(hImage->pixelFormat);
-    const KSSizeType stride = isBottomUp ? -KSSizeType(hImage->stride) : KSSizeType(hImage->stride);
-    const KUInt32 firstRow = isBottomUp ? hImage->height - 1 - top : top;
-    firstBit = left * bitsPerPixel;
-    bitCount = width * bitsPerPixel;
-    for (KInt32 i = 0; i < hImage->planeCount; i++) planes[i] = hImage->Row(firstRow, i) + firstBit / 8;
-    rows = {.pixelFormat = hImage->pixelFormat,
-            .hMinValue = hImage->minValue,
-            .hMaxValue = hImage->maxValue,
-            .pPalette = KBufferBytes(hImage->palette).data(),
-            .paletteSize = KBufferBytes(hImage->palette).size(),
-            .paletteLength = hImage->paletteLength,
-            .arpPlanes = planes,
-            .planeCount = hImage->planeCount,
-            .stride = height > 1 ? stride : 0,
-            .reverse = isReverse,
-            .alphaFirst = isAlphaFirst};
-    firstBit %= 8;
+  KResult Init(const KImage& image, KUInt32 left, KUInt32 top, KUInt32 width, bool isBottomUp,
+               const KPixelRows& meaning) {
+    const KSizeType bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(image.pixelFormat);
+    const KSizeType leftBits = left * bitsPerPixel;
+    for (KInt32 i = 0; i < image.planeCount; i++)
+      planes[i] = image.Row(isBottomUp ? image.height - 1 - top : top, i) + leftBits / 8;
+    rows = meaning;
+    rows.arpPlanes = planes;
+    rows.planeCount = image.planeCount;
+    rows.stride = isBottomUp ? -KSSizeType(image.stride) : KSSizeType(image.stride);
+    firstBit = leftBits % 8;
     if (firstBit == 0) return 0;
+    bitCount = width * bitsPerPixel;
     K_TRY(KBufferCreate((bitCount + 7) / 8, moved.Out()));
-    pRow = static_cast<KUInt8*>(planes[0]);  // pixels that narrow have one plane
-    rowStep = stride;
-    planes[0] = moved->ptr;
-    rows.stride = 0;
+    pRow = static_cast<KUInt8*>(std::exchange(planes[0], moved->ptr));  // pixels that narrow have one plane
+    rowStep = std::exchange(rows.stride, 0);
     return 0;
   }
 
   void TakeRow() {  // of a source, before it is converted
-    if (moved) KCopyBits(static_cast<KUInt8*>(moved->ptr), 0, pRow, firstBit, bitCount);
+    if (!moved) return;
+    KCopyBits(static_cast<KUInt8*>(moved->ptr), 0, pRow, firstBit, bitCount);
     pRow += rowStep;
   }
   void GiveRow() {  // of a destination, when it has been converted
-    if (moved) KCopyBits(pRow, firstBit, static_cast<KUInt8*>(moved->ptr), 0, bitCount);
+    if (!moved) return;
+    KCopyBits(pRow, firstBit, static_cast<KUInt8*>(moved->ptr), 0, bitCount);
     pRow += rowStep;
   }
 
   KPixelRows rows;
 
  private:
-  HKImage hImage = nullptr;
   void* planes[K_MAX_CHANNEL_COUNT];
-  KRef<KBuffer> moved;
+  KRef<KBuffer> moved;  // NULL: the rows begin with a byte
   KUInt8* pRow = nullptr;
   KSSizeType rowStep = 0;
   KSizeType firstBit = 0, bitCount = 0;
@@ -122,10 +124,10 @@ KResult ConvertRect(HKImage hSrcImage, KUInt32 left, KUInt32 top, KUInt32 width,
                     HKImage hDstImage, KUInt32 dstLeft, KUInt32 dstTop, KUInt32 flags) {
   if (width == 0 || height == 0) return 0;
   RectRows src, dst;
-  K_TRY(src.Init(hSrcImage, left, top, width, height, flags & kifSrcBottomUp, flags & kifSrcReverse,
-                 flags & kifSrcAlphaFirst));
-  K_TRY(dst.Init(hDstImage, dstLeft, dstTop, width, height, flags & kifBottomUp, flags & kifDstReverse,
-                 flags & kifDstAlphaFirst));
+  K_TRY(src.Init(*hSrcImage, left, top, width, flags & kifSrcBottomUp,
+                 MeaningOf(*hSrcImage, flags & kifSrcReverse, flags & kifSrcAlphaFirst)));
+  K_TRY(dst.Init(*hDstImage, dstLeft, dstTop, width, flags & kifBottomUp,
+                 MeaningOf(*hDstImage, flags & kifDstReverse, flags & kifDstAlphaFirst)));
   KRef<KPixelFormatConversion> conversion;
   K_TRY(KPixelFormatConversionCreate(dst.rows, src.rows, width, conversion.Out()));
   for (KUInt32 y = 0; y < height; y++) {
@@ -186,8 +188,8 @@ KResult KImageCreatePixelFormatConversion(HKImage hImage, const KPixelRows& dst,
   K_NOT_NULL(hImage);
   K_NOT_NULL(phConversion);
   RectRows src;
-  K_TRY(src.Init(hImage, 0, 0, hImage->width, hImage->height, flags & kifBottomUp, flags & kifSrcReverse,
-                 flags & kifSrcAlphaFirst));
+  K_TRY(src.Init(*hImage, 0, 0, hImage->width, flags & kifBottomUp,
+                 MeaningOf(*hImage, flags & kifSrcReverse, flags & kifSrcAlphaFirst)));
   return KPixelFormatConversionCreate(dst, src.rows, hImage->width, phConversion);
 }
 
@@ -195,9 +197,7 @@ KResult KImageConvertPalette(HKImage hImage, KPixelFormat dstPixelFormat, HKArra
                              HKArray hDstMaxValue, KUInt32 flags, KInt32* pDstPaletteLength,
                              HKBuffer* phDstPalette) {
   K_NOT_NULL(hImage);
-  RectRows src;
-  K_TRY(src.Init(hImage, 0, 0, 1, 1, false, false, false));
-  return KPixelFormatConvertPalette(src.rows,
+  return KPixelFormatConvertPalette(MeaningOf(*hImage, false, false),
                                     {.pixelFormat = dstPixelFormat,
                                      .hMinValue = hDstMinValue,
                                      .hMaxValue = hDstMaxValue,

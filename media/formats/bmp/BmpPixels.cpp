@@ -57,7 +57,7 @@ KResult CreateConversion(const BmpHeader& header, HKImage hImage, HKBuffer hRow,
   const bool hasUsualAlpha = header.alphaMask == 0 || header.alphaMask == 0xFF000000;
   if (header.bitsPerPixel != 24 && !(header.bitsPerPixel == 32 && hasUsualColors && hasUsualAlpha)) return 0;
   const bool isBottomUp = header.recording == BmpRecording::BottomUp;
-  const KSSizeType stride = hImage->height > 1 ? KSSizeType(hImage->stride) : 0;
+  const KSSizeType stride = hImage->stride;
   void* pFirstRow = hImage->Row(isBottomUp ? hImage->height - 1 : 0);
   return KPixelFormatConversionCreate(
       {.pixelFormat = hImage->pixelFormat, .arpPlanes = &pFirstRow, .stride = isBottomUp ? -stride : stride},

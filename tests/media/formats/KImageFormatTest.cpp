@@ -112,3 +112,18 @@ TEST(KImageFormatTest, SavesInTheFormatThatFits) {
   K_OK(clone->Save(stream, 0));
   EXPECT_EQ(std::memcmp(stream->buffer->ptr, "BM", 2), 0);
 }
+
+TEST(KImageFormatTest, BringsAScannersFrameBackForFurtherUse) {
+  const KRef<KImage> frame = NoiseImage(kpfGrayscale8U, 37, 20);
+  K_OK(KImageSetHorzResolution(frame, 500));
+  for (const auto getFormat : {KImageFormatGetPng, KImageFormatGetBmp}) {
+    const KRef<KImage> read = KTestSavedAndRead(frame, Format(getFormat));
+    EXPECT_EQ(read->horzResolution, getFormat == KImageFormatGetBmp ? 500 : 0);  // PNG files need both
+    for (const KPixelFormat pixelFormat : {kpfGrayscale8U, kpfRgb8U, kpfGrayscale1U}) {
+      KRef<KImage> converted, expected;
+      K_OK(KImageCreateFromImage(pixelFormat, 0, read, 0, converted.Out()));
+      K_OK(KImageCreateFromImage(pixelFormat, 0, frame, 0, expected.Out()));
+      EXPECT_EQ(PixelsOf(converted), PixelsOf(expected)) << std::hex << pixelFormat;
+    }
+  }
+}
