@@ -64,6 +64,29 @@ struct KEventMember {
   KAttributes attributes = KAttributes::Public;
 };
 
+struct KCollectionMember {  // items of an object; the operations that it lacks are NULL
+  const KWChar* name;
+  KTypeOfProc itemTypeOf;
+  KResult (*getCount)(HKObject hOwner, KInt32* pValue);
+  KResult (*get)(HKObject hOwner, KInt32 index, void* pItem);
+  KResult (*getCapacity)(HKObject hOwner, KInt32* pValue) = nullptr;
+  KResult (*setCapacity)(HKObject hOwner, KInt32 value) = nullptr;
+  KResult (*set)(HKObject hOwner, KInt32 index, const void* pItem) = nullptr;
+  KResult (*insert)(HKObject hOwner, KInt32 index, const void* pItem) = nullptr;
+  KResult (*removeAt)(HKObject hOwner, KInt32 index) = nullptr;
+  KResult (*clear)(HKObject hOwner) = nullptr;
+  // Instead of `get`, where each item of another collection has an array: a new block of its values.
+  KResult (*getArray)(HKObject hOwner, KInt32 index, void** ppItems, KInt32* pItemCount) = nullptr;
+  KEventMember changed = {};
+  KAttributes attributes = KAttributes::Public;
+
+  constexpr KCollectionMember Changed(const KEventMember& event) const {
+    KCollectionMember m = *this;
+    m.changed = event;
+    return m;
+  }
+};
+
 namespace member {  // what the rows are made with
 
 template <class T, class V>
@@ -77,6 +100,10 @@ template <class T, class V>
 Access<T, V> AccessOf(KResult (*)(T*, V*, KBoolean*));  // a nullable property
 template <class V>
 Access<void, V> AccessOf(KResult (*)(V*));  // a static property
+template <class T, class V>
+Access<T, V> AccessOf(KResult (*)(T*, KInt32, V*));  // an item of a collection
+template <class T, class V>
+Access<T, V> AccessOf(KResult (*)(T*, KInt32, V**, KInt32*));  // an array of such items
 template <class T, class V>
 Access<T, V> AccessOf(V T::*);
 template <auto member>
@@ -188,4 +215,50 @@ constexpr KEventMember KEventOf(const KWChar* name) {
   return {name,
           [](HKObject hObject, HKCallback hCallback) { return add(static_cast<T*>(hObject), hCallback); },
           [](HKObject hObject, HKCallback hCallback) { return remove(static_cast<T*>(hObject), hCallback); }};
+}
+
+// A row over the operations of a collection; K_COLLECTION_OF (core/services/KCollection.h) names them all.
+template <auto getCount, auto get, auto getCapacity = nullptr, auto setCapacity = nullptr, auto set = nullptr,
+          auto insert = nullptr, auto removeAt = nullptr, auto clear = nullptr>
+constexpr KCollectionMember KCollectionOf(const KWChar* name) {
+  using T = member::ObjectOf<get>;
+  using V = member::ValueOf<get>;
+  KCollectionMember m{
+      name, KTypeLink<V>::typeOf,
+      [](HKObject hOwner, KInt32* pValue) { return getCount(static_cast<T*>(hOwner), pValue); },
+      [](HKObject hOwner, KInt32 index, void* pItem) {
+        return get(static_cast<T*>(hOwner), index, static_cast<V*>(pItem));
+      }};
+  if constexpr (!std::is_null_pointer_v<decltype(getCapacity)>)
+    m.getCapacity = [](HKObject hOwner, KInt32* pValue) {
+      return getCapacity(static_cast<T*>(hOwner), pValue);
+    };
+  if constexpr (!std::is_null_pointer_v<decltype(setCapacity)>)
+    m.setCapacity = [](HKObject hOwner, KInt32 value) { return setCapacity(static_cast<T*>(hOwner), value); };
+  if constexpr (!std::is_null_pointer_v<decltype(set)>)
+    m.set = [](HKObject hOwner, KInt32 index, const void* pItem) {
+      return set(static_cast<T*>(hOwner), index, static_cast<const V*>(pItem));
+    };
+  if constexpr (!std::is_null_pointer_v<decltype(insert)>)
+    m.insert = [](HKObject hOwner, KInt32 index, const void* pItem) {
+      return insert(static_cast<T*>(hOwner), index, static_cast<const V*>(pItem));
+    };
+  if constexpr (!std::is_null_pointer_v<decltype(removeAt)>)
+    m.removeAt = [](HKObject hOwner, KInt32 index) { return removeAt(static_cast<T*>(hOwner), index); };
+  if constexpr (!std::is_null_pointer_v<decltype(clear)>)
+    m.clear = [](HKObject hOwner) { return clear(static_cast<T*>(hOwner)); };
+  return m;
+}
+
+template <auto getCount, auto getArray>
+constexpr KCollectionMember KArrayCollectionOf(const KWChar* name) {
+  using T = member::ObjectOf<getArray>;
+  using V = member::ValueOf<getArray>;
+  KCollectionMember m{
+      name, KTypeLink<V>::typeOf,
+      [](HKObject hOwner, KInt32* pValue) { return getCount(static_cast<T*>(hOwner), pValue); }, nullptr};
+  m.getArray = [](HKObject hOwner, KInt32 index, void** ppItems, KInt32* pItemCount) {
+    return getArray(static_cast<T*>(hOwner), index, reinterpret_cast<V**>(ppItems), pItemCount);
+  };
+  return m;
 }

@@ -1,6 +1,7 @@
 #include "core/object/KMemberInfo.h"
 
 #include "core/object/KError.h"
+#include "core/object/KObjectPart.h"
 #include "core/object/KProperty.h"
 #include "core/object/KTypeMembers.h"
 
@@ -78,6 +79,8 @@ KResult NewParameter(const KMember& record, HKParameterInfo* phValue) {
 KResult FindInstance(HKMemberInfo hInfo, HKObject hObject, const KWChar* refusal, void** ppData) {
   *ppData = hObject;
   if (!hObject || KTypeIsBaseOf(hInfo->declaringType, hObject->type)) return 0;
+  if (const auto* part = dynamic_cast<const KObjectPart*>(hObject))
+    return FindInstance(hInfo, part->owner, refusal, ppData);
   if (const auto* value = dynamic_cast<const KValue*>(hObject); value && value->valueType) {
     const bool isObject = value->valueType->declaration.kind & ktkObject;
     if (isObject) return FindInstance(hInfo, *static_cast<const HKObject*>(value->values), refusal, ppData);

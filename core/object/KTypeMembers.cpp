@@ -49,3 +49,11 @@ KResult KTypeFindEvent(HKType hType, const KText& name, KBoolean mustExist, KBoo
   return Find(hType, &KTypeDeclaration::events, name, mustExist, searchBase,
               u"Event with the specified name not found", ppEvent);
 }
+
+KResult KTypeFindCollection(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
+                            const KCollectionMember** ppCollection) {
+  K_NOT_NULL(hType);
+  K_NOT_NULL(ppCollection);
+  return Find(hType, &KTypeDeclaration::collections, name, mustExist, searchBase,
+              u"Collection with the specified name not found", ppCollection);
+}

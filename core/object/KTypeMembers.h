@@ -11,5 +11,7 @@ KResult KTypeFindMethod(HKType hType, const KText& name, KBoolean mustExist, KBo
 KResult KTypeFindProperty(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
                           const KMember** ppProperty);
 KResult KTypeFindField(HKType hType, const KText& name, KBoolean mustExist, const KMember** ppProperty);
+KResult KTypeFindCollection(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
+                            const KCollectionMember** ppCollection);
 KResult KTypeFindEvent(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
                        const KEventMember** ppEvent);

@@ -153,3 +153,9 @@ KResult KCollectionCheck(auto check, O* hOwner, const T& value, KInt32 replacedI
     K_TRY(KCollectionCheck(check, hOwner, hValue, -1));                         \
     return (list).Insert(index, KRef<Type>(hValue));                            \
   }
+
+// Its row among the collections of the owner's type.
+#define K_COLLECTION_OF(Owner, Item, Items)                                                                 \
+  KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, Owner##Get##Item##Capacity,                      \
+                Owner##Set##Item##Capacity, Owner##Set##Item, Owner##Insert##Item, Owner##Remove##Item##At, \
+                Owner##Clear##Items>(u"" #Items)
