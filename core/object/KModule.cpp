@@ -7,7 +7,8 @@
 
 namespace {
 
-HKModule firstModule, lastModule;  // guarded by the core's lock
+HKModule firstModule, lastModule;         // guarded by the core's lock
+KResult (*endingProc)(HKModule hModule);  // likewise
 
 KResult Call(KResult (*proc)()) { return proc ? proc() : KResult(0); }
 
@@ -219,8 +220,14 @@ KResult KModulesDetachThread() {
 KResult KModulesEnd(KBoolean partial) {
   KResult result = 0;
   for (HKModule hModule = lastModule; hModule; hModule = hModule->previous) {
+    if (!partial && endingProc) KKeepFirst(result, endingProc(hModule));
     KKeepFirst(result, End(*hModule, partial));
     if (!partial) hModule->variable->store(nullptr, std::memory_order_release);
   }
   return result;
+}
+
+void KModulesSetEnding(KResult (*pProc)(HKModule hModule)) {
+  const platform::Guard guard(KCoreLock());
+  endingProc = pProc;
 }

@@ -98,7 +98,8 @@ KResult KModuleChange(T* hModule, V T::*field, const std::type_identity_t<V>& va
 // For the core alone.
 KResult KModulesAttachThread();
 KResult KModulesDetachThread();
-KResult KModulesEnd(KBoolean partial);  // the newest first
+KResult KModulesEnd(KBoolean partial);                       // the newest first
+void KModulesSetEnding(KResult (*pProc)(HKModule hModule));  // called before a module ends for good
 
 #define K_MODULE_GETTER(Getter, ...)                                                                  \
   KResult Getter(HKModule* phModule) {                                                                \

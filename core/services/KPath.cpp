@@ -20,6 +20,22 @@ KSizeType ExtensionStart(std::u16string_view path) {  // a leading dot begins no
   return dot == path.npos || dot <= NameStart(path) ? path.size() : dot;
 }
 
+KResult GetNames(const KText& path, bool ofDirectories, KListOf<KRef<KString>>* pNames) {
+  K_TRY(KPathCheck(path));
+  K_NOT_NULL(pNames);
+  std::vector<platform::DirectoryEntry> entries;
+  if (const auto error = platform::ListDirectory(KPathToSystem(path).c_str(), &entries))
+    return KErrorReportWin32W(error, nullptr, path, u"   at FindFirstFileW\r\n");
+  K_TRY(pNames->Clear());
+  for (const auto& entry : entries) {
+    if (entry.isDirectory != ofDirectories) continue;
+    KRef<KString> name;
+    K_TRY(KStringCreate(entry.name, name.Out()));
+    K_TRY(pNames->Add(name));
+  }
+  return 0;
+}
+
 }  // namespace
 
 KResult KPathCheck(const KText& path) {
@@ -95,19 +111,10 @@ KResult KDirectoryExists(const KText& path, KBoolean* pResult) {
 }
 
 KResult KDirectoryGetFiles(const KText& path, KListOf<KRef<KString>>* pNames) {
-  K_TRY(KPathCheck(path));
-  K_NOT_NULL(pNames);
-  std::vector<platform::DirectoryEntry> entries;
-  if (const auto error = platform::ListDirectory(KPathToSystem(path).c_str(), &entries))
-    return KErrorReportWin32W(error, nullptr, path, u"   at FindFirstFileW\r\n");
-  K_TRY(pNames->Clear());
-  for (const auto& entry : entries) {
-    if (entry.isDirectory) continue;
-    KRef<KString> name;
-    K_TRY(KStringCreate(entry.name, name.Out()));
-    K_TRY(pNames->Add(name));
-  }
-  return 0;
+  return GetNames(path, false, pNames);
+}
+KResult KDirectoryGetDirectories(const KText& path, KListOf<KRef<KString>>* pNames) {
+  return GetNames(path, true, pNames);
 }
 
 KResult KEnvironmentGetVariable(const KText& name, HKString* phValue) {

@@ -17,6 +17,7 @@ KResult KFileExists(const KText& path, KBoolean* pResult);
 KResult KFileDelete(const KText& path);
 KResult KDirectoryExists(const KText& path, KBoolean* pResult);
 KResult KDirectoryGetFiles(const KText& path, KListOf<KRef<KString>>* pNames);  // names, in order
+KResult KDirectoryGetDirectories(const KText& path, KListOf<KRef<KString>>* pNames);
 
 KResult KEnvironmentGetVariable(const KText& name, HKString* phValue);  // 1 when it is set, else 0 and NULL
 KResult KEnvironmentGetExecutablePath(HKString* phValue);
