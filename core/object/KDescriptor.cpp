@@ -38,6 +38,11 @@ KResult KDescriptorGetAttributes(HKDescriptor hDescriptor, KAttributes* pValue) 
 
 K_VARIABLE(KParameterDescriptor, hParameterDescriptor, Parameter)
 
+KResult KMemberDescriptor::GetOwner(HKObject* phOwner) {
+  *phOwner = owner.Get().Detach();
+  return 0;
+}
+
 KResult KMemberDescriptorGetComponentType(HKMemberDescriptor hMemberDescriptor, HKType* phType) {
   K_GET(hMemberDescriptor, componentType, phType);
 }

@@ -25,6 +25,9 @@ K_DECLARE_VARIABLE(KParameterDescriptor, hParameterDescriptor, Parameter);
 
 struct KMemberDescriptor : KDescriptor {
   HKType componentType = nullptr;  // NULL: of no type
+  KWeakReference owner;            // the one object that it was made for, if any
+
+  KResult GetOwner(HKObject* phOwner) override;
 };
 using HKMemberDescriptor = KMemberDescriptor*;
 K_DECLARE_TYPE(KMemberDescriptor);

@@ -71,6 +71,7 @@ KResult KPluginModuleCreateDeclared(const KPluginDeclaration& plugin, const KMod
   K_TRY(KPluginModuleSetIncompatiblePluginsW(module, plugin.incompatiblePlugins));
   K_TRY(KPluginModuleSetPlug(module, plugin.plug));
   K_TRY(KPluginModuleSetUnplug(module, plugin.unplug));
+  K_TRY(KPluginModuleSetAddMembers(module, plugin.addMembers));
   *phModule = module.Detach();
   return 0;
 }
@@ -113,6 +114,10 @@ KResult KPluginModuleSetPlug(HKPluginModule hModule, KPlugProc pProc) {
 
 KResult KPluginModuleSetUnplug(HKPluginModule hModule, KUnplugProc pProc) {
   return KModuleChange(hModule, &KPluginModule::unplug, pProc);
+}
+
+KResult KPluginModuleSetAddMembers(HKPluginModule hModule, KPluginMembersProc pProc) {
+  return KModuleChange(hModule, &KPluginModule::addMembers, pProc);
 }
 
 KResult KPluginModuleGetPluginName(HKPluginModule hModule, HKString* phValue) {

@@ -4,6 +4,7 @@
 
 #include "core/object/KModule.h"
 
+struct KDescriptors;
 struct KPlugin;
 
 struct KInterfaceVersion {
@@ -19,6 +20,8 @@ KResult KPluginNamesCheck(const KText& hValue);
 using KPlugProc = KResult (*)(HKString hName, KUInt16 interfaceVersion, const void* pHostInterface,
                               KPlugin* hPlugin);
 using KUnplugProc = KResult (*)();
+// Members that the plug-in gets beside its type's, made for it alone (core/object/KCustomDescriptor.h).
+using KPluginMembersProc = KResult (*)(KPlugin* hPlugin, KDescriptors* pDescriptors);
 
 struct KPluginDeclaration {
   const KWChar *pluginName, *interfaceType;
@@ -27,6 +30,7 @@ struct KPluginDeclaration {
   const KWChar* incompatiblePlugins = nullptr;  // separated by semicolons
   KPlugProc plug = nullptr;
   KUnplugProc unplug = nullptr;
+  KPluginMembersProc addMembers = nullptr;
 };
 
 struct KPluginModule final : KModule {
@@ -35,6 +39,7 @@ struct KPluginModule final : KModule {
   KInt32 priority = 0;
   KPlugProc plug = nullptr;
   KUnplugProc unplug = nullptr;
+  KPluginMembersProc addMembers = nullptr;
 
   KResult Check() override;
 };
@@ -54,6 +59,7 @@ KResult KPluginModuleSetPriority(HKPluginModule hModule, KInt32 value);
 KResult KPluginModuleSetIncompatiblePluginsW(HKPluginModule hModule, const KText& value);
 KResult KPluginModuleSetPlug(HKPluginModule hModule, KPlugProc pProc);
 KResult KPluginModuleSetUnplug(HKPluginModule hModule, KUnplugProc pProc);
+KResult KPluginModuleSetAddMembers(HKPluginModule hModule, KPluginMembersProc pProc);
 
 KResult KPluginModuleGetPluginName(HKPluginModule hModule, HKString* phValue);
 KResult KPluginModuleGetInterfaceType(HKPluginModule hModule, HKString* phValue);

@@ -12,6 +12,8 @@ constexpr KUInt32 magic = 0x56437278;
 constexpr KInt64 headerSize = 8;
 
 constexpr KMember properties[] = {KPropertyOf<KDataFileGetFileName>(u"FileName")};
+constexpr KCollectionMember collections[] = {
+    KCollectionOf<KDataFileGetRecordCount, KDataFileGetRecord>(u"Records")};
 
 KResult Load(KRef<KStream> stream, HKBuffer hBuffer, const KText& fileName, HKStream* phStream,
              HKDataFile* phDataFile) {
@@ -22,7 +24,7 @@ KResult Load(KRef<KStream> stream, HKBuffer hBuffer, const KText& fileName, HKSt
 
 }  // namespace
 
-K_OBJECT_TYPE(KDataFile, KObject, .properties = properties)
+K_OBJECT_TYPE(KDataFile, KObject, .properties = properties, .collections = collections)
 
 KResult KDataFile::Equals(HKObject hOther, KBoolean* pResult) {
   const auto* other = dynamic_cast<HKDataFile>(hOther);

@@ -27,6 +27,27 @@ struct KDataFileManagerTest : testing::Test {
   std::string TextOf(const char* id) { return KTestModelText(Load(id)); }
 };
 
+KWeakReference loadedModel;
+K_MODULE_GETTER(
+    ReaderModuleOf, .name = u"Reader", .uninitialize = [](KBoolean) -> KResult {
+      std::fputs(loadedModel.Get() ? "its model is kept" : "its model has gone", stderr);
+      return 0;
+    })
+
+void LoadAndShutDown(const std::filesystem::path& directory) {
+  KRef<KDataFileManager> manager;
+  KRef<KBuffer> model;
+  KResult result = KDataFileManagerGet(manager.Out());
+  KKeepFirst(result, KDataFileManagerSearch(manager, directory.string()));
+  KKeepFirst(result,
+             KDataFileManagerLoadRecordW(u"model", 0x100, KTestReadModel, ReaderModuleOf, model.Out()));
+  KKeepFirst(result, loadedModel.Set(model));
+  model = nullptr;
+  const bool isKept = loadedModel.Get() != nullptr;
+  KKeepFirst(result, KCoreShutdown(false));
+  _exit(result < 0 || !isKept);
+}
+
 }  // namespace
 
 TEST_F(KDataFileManagerTest, FindsWhatCameWithTheProgram) {
@@ -71,4 +92,9 @@ TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
   KTestWriteFile(bin / "2.kdf", KTestDataFile({{"model", 0x100, "old", 1}, {"other", 0x100, "OTHER"}}));
   EXPECT_EQ(TextOf("other"), "none");
   EXPECT_EQ(KTestLastError(), "none");
+}
+
+TEST_F(KDataFileManagerTest, DropsWhatAModuleLoadedBeforeItEnds) {
+  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"model", 0x100, "payload"}}));
+  EXPECT_EXIT(LoadAndShutDown(bin), testing::ExitedWithCode(0), "^its model has gone$");
 }

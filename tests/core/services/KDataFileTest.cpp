@@ -89,12 +89,12 @@ TEST(KDataFileTest, KeepsWhatItLoadedForTwoCallers) {
   K_FAILS("-15 Unexpected end of stream",
           KDataRecordLoad(hRecord, stream, ReadMore, nullptr, nullptr, object.Out()));
   K_FAILS("-3 Attempted to reference a NULL object", KDataRecordLoad(
-                                                hRecord, stream, ReadAll, nullptr,
-                                                [](HKModule* phModule) {
-                                                  *phModule = nullptr;
-                                                  return KResult(0);
-                                                },
-                                                object.Out()));
+                                                         hRecord, stream, ReadAll, nullptr,
+                                                         [](HKModule* phModule) {
+                                                           *phModule = nullptr;
+                                                           return KResult(0);
+                                                         },
+                                                         object.Out()));
   EXPECT_EQ(object, nullptr);
 
   int first, second;

@@ -53,7 +53,8 @@ inline void KTestWriteFile(const std::filesystem::path& path, const std::string&
 struct KTestFolder {  // gone with the test
   const std::filesystem::path path;
 
-  explicit KTestFolder(const char* name) : path(std::filesystem::temp_directory_path() / name) {
+  explicit KTestFolder(const std::filesystem::path& name)  // among the temporary ones, or anywhere
+      : path(std::filesystem::temp_directory_path() / name) {
     std::filesystem::remove_all(path);
   }
   ~KTestFolder() { std::filesystem::remove_all(path); }
