@@ -67,9 +67,11 @@ void KCoreTellSuppressed(KInt32 code, HKObject hError) {
 }
 
 KResult KCoreShutdown(KBoolean partial) {
-  const platform::Guard guard(lock);
-  if (state != State::Running) return 0;
-  state.store(State::ShutDown, std::memory_order_release);
+  {
+    const platform::Guard guard(lock);
+    if (state != State::Running) return 0;
+    state.store(State::ShutDown, std::memory_order_release);
+  }  // what ends now may wait for threads, which need the lock to end
   KResult result = KModulesEnd(partial);
   if (partial) return result;
   KTypesUnregisterAll();

@@ -1,5 +1,7 @@
 #include "core/object/KType.h"
 
+#include <vector>
+
 #include "core/object/KCore.h"
 #include "core/object/KError.h"
 
@@ -15,6 +17,11 @@ constexpr KTypeDeclaration objectDeclaration{.name = u"KObject",
 
 std::atomic<HKType> objectType, typeType;
 HKType lastType;  // the newest of the registered ones; guarded by the core's lock
+
+std::vector<HKType>& TypesToFinalize() {  // in the order of their initialisation; guarded as well
+  static auto& types = *new std::vector<HKType>;
+  return types;
+}
 
 KResult Refuse(const KWChar* message) { return KErrorReportW(keArgument, message); }
 
@@ -157,15 +164,16 @@ KResult KTypeEnsureInitialized(HKType hType) {
   K_TRY(KTypeCheckAvailable(hType));
   if (hType->isInitialized.load(std::memory_order_acquire) || !(hType->declaration.kind & ktkObject))
     return 0;
+  const platform::Guard guard(KCoreLock());
   if (KCoreIsShutDown())
     return KErrorReportW(keInvalidOperation, u"Can not initialize a type after KCore was shut down");
-  const platform::Guard guard(KCoreLock());
   if (hType->isInitializing || hType->isInitialized) return 0;
   hType->isInitializing = true;
   KResult result = hType->baseType ? KTypeEnsureInitialized(hType->baseType) : KResult(0);
   if (result >= 0 && hType->declaration.initialize) result = hType->declaration.initialize();
   hType->isInitializing = false;
   K_TRY(result);
+  if (hType->declaration.finalize) TypesToFinalize().push_back(hType);
   hType->isInitialized.store(true, std::memory_order_release);
   return 0;
 }
@@ -259,10 +267,10 @@ KTypeArgument::KTypeArgument(KTypeOfProc pTypeOf) {
 std::span<const KTypeOfProc> KLinkedTypes() { return {__start_k_types, __stop_k_types}; }
 
 void KTypesUnregisterAll() {
+  auto& types = TypesToFinalize();  // without the lock: nothing is initialised any more
+  for (; !types.empty(); types.pop_back())
+    if (const KResult result = types.back()->declaration.finalize(); result < 0) KErrorSuppressed(result);
   const platform::Guard guard(KCoreLock());
-  for (HKType hType = lastType; hType; hType = hType->previous)
-    if (hType->isInitialized && hType->declaration.finalize)
-      if (const KResult result = hType->declaration.finalize(); result < 0) KErrorSuppressed(result);
   for (HKType hType = lastType; hType; hType = hType->previous)
     std::exchange(hType->variable, nullptr)->store(nullptr, std::memory_order_release);
 }

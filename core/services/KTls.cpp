@@ -1,6 +1,6 @@
 #include "core/services/KTls.h"
 
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "platform/Thread.h"
 
 struct KTls {
@@ -9,11 +9,9 @@ struct KTls {
 
 namespace {
 
-void ReleaseObject(void* pObject) {  // keeps the thread's last error as it was
-  KRef<KError> error;
-  (void)KErrorGetLast(0, error.Out());
+void ReleaseObject(void* pObject) {
+  const KErrorAside aside;
   if (const KResult result = KRelease(static_cast<HKObject>(pObject)); result < 0) KErrorSuppressed(result);
-  (void)KErrorSetLastObject(error, kefNoCallStack);
 }
 
 }  // namespace

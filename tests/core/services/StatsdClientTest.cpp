@@ -1,0 +1,39 @@
+#include "core/services/StatsdClient.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "core/services/KTaskProcessor.h"
+#include "tests/KTest.h"
+
+TEST(StatsdClientTest, HearsOfNamedTasks) {
+  const int server = socket(AF_INET, SOCK_DGRAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t length = sizeof address;
+  ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), length), 0);
+  ASSERT_EQ(getsockname(server, reinterpret_cast<sockaddr*>(&address), &length), 0);
+
+  KRef<StatsdClient> client;
+  KRef<KTaskProcessor> processor;
+  KRef<KTask> task;
+  KRef<KAsyncOperation> operation;
+  K_OK(StatsdClientCreate("127.0.0.1", ntohs(address.sin_port), client.Out()));
+  K_OK(KTaskProcessorCreate(1, processor.Out()));
+  K_OK(KTaskProcessorSetStatsdClient(processor, client));
+  K_OK(KTaskCreate([](HKTask) { return KThreadSleep(20); }, -1, nullptr, task.Out()));
+  K_OK(KTaskSetMetricsName(task, "match"));
+  K_OK(KTaskProcessorStartAsync(processor, task, operation.Out()));
+  K_OK(KAsyncOperationWait(operation));
+
+  char line[64] = {};
+  ASSERT_GT(recv(server, line, sizeof line - 1, 0), 0);
+  close(server);
+  int milliseconds = 0;
+  char end = 0;
+  EXPECT_EQ(std::sscanf(line, "match.response_time:%d|m%c", &milliseconds, &end), 2) << line;
+  EXPECT_GE(milliseconds, 20);
+  EXPECT_EQ(end, 's');
+}
