@@ -1,6 +1,7 @@
 #include "core/services/KTaskExecution.h"
 
 #include "core/base/KFormat.h"
+#include "core/object/KErrorAside.h"
 #include "core/services/KStopwatch.h"
 #include "core/services/KTaskPool.h"
 
@@ -55,6 +56,7 @@ KRef<KTask> Complete(KTask& task) {
 void KTaskExecute(KTaskContext& context, KRef<KTask> task) {
   const HKAsyncOperation hOperation = task->operation;
   if (KAsyncOperationBegin(hOperation)) {
+    const KErrorAside aside;  // errors of one task are not another's
     if (task->startTime == 0) (void)KStopwatchGetTimestamp(&task->startTime);
     task->context = &context;
     const KResult result = task->proc(task);

@@ -420,6 +420,19 @@ TEST_F(KTaskTest, AChildOperationMayOutliveTheProcessor) {
   EXPECT_EQ(operations[0]->status, KAsyncStatus::Canceled);
 }
 
+TEST_F(KTaskTest, ErrorsOfOneTaskAreNotAnothers) {
+  const Body careless = [](HKTask) -> KResult {
+    (void)KErrorReportW(keIO, u"of somebody else");
+    return 0;
+  };
+  const Body failing = [](HKTask) -> KResult { return keIO; };
+  (void)KErrorReportW(keIO, u"of before");
+  (void)ResultOf(Run(careless));
+  const KRef<KAsyncOperation> operation = Run(failing);
+  EXPECT_EQ(KTestLastError(), "-14 of before");
+  EXPECT_EQ(KTestText(operation->error->message), "IO error occurred");
+}
+
 TEST_F(KTaskTest, ChecksWhatItIsGiven) {
   const Body body = [](HKTask) { return KResult(0); };
   const KRef<KTask> task = NewTask(body), child = NewTask(body);
