@@ -96,6 +96,44 @@ void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*tabl
   }
 }
 
+// Puts one item into the collection and takes it out again; a blank one may be refused.
+void CheckCollection(const std::string& name, const KCollectionMember& member, HKObject hObject) {
+  KInt32 count, countWithItem;
+  KSizeType size;
+  const KTypeArgument hItemType(member.itemTypeOf);
+  ASSERT_GE(member.getCount(hObject, &count), 0) << name << ": " << KTestLastError();
+  ASSERT_GE(KTypeGetValueSize(hItemType, &size), 0) << name << ": " << KTestLastError();
+  std::vector<std::max_align_t> item(size / sizeof(std::max_align_t) + 1), read(item.size());
+  if (!member.get) return;
+  EXPECT_LT(member.get(hObject, count, read.data()), 0) << name << " gives more items than it has";
+  EXPECT_LT(member.get(hObject, -1, read.data()), 0) << name;
+  if (!member.insert || !member.removeAt) return;
+  const bool isTaken = member.insert(hObject, count, item.data()) >= 0;
+  ASSERT_GE(member.getCount(hObject, &countWithItem), 0) << name;
+  EXPECT_EQ(countWithItem, count + isTaken) << name;
+  if (isTaken) {
+    EXPECT_GE(member.get(hObject, count, read.data()), 0) << name << ": " << KTestLastError();
+    EXPECT_EQ(std::memcmp(read.data(), item.data(), size), 0) << name << " gives another item than it took";
+    EXPECT_GE(KTypeDisposeValue(hItemType, read.data(), size), 0) << name;
+    if (member.set) EXPECT_GE(member.set(hObject, count, item.data()), 0) << name << ": " << KTestLastError();
+    EXPECT_GE(member.removeAt(hObject, count), 0) << name << ": " << KTestLastError();
+  }
+  EXPECT_LT(member.removeAt(hObject, count), 0) << name << " removes what it doesn't have";
+  if (member.clear) EXPECT_GE(member.clear(hObject), 0) << name << ": " << KTestLastError();
+  (void)KTestLastError();
+}
+
+void CheckCollections(HKType hType, HKObject hObject) {
+  for (HKType hDeclaring = hType; hDeclaring; hDeclaring = hDeclaring->baseType)
+    for (const KCollectionMember& member : hDeclaring->declaration.collections) {
+      const std::string name = NameOf(hType) + "." + KToNarrow(member.name);
+      const KTypeArgument hItemType(member.itemTypeOf);
+      ASSERT_GE(hItemType.result, 0) << name << ": " << KTestLastError();
+      std::printf("  %-40s %s[]\n", name.c_str(), NameOf(hItemType).c_str());
+      if (hObject) CheckCollection(name, member, hObject);
+    }
+}
+
 // Whether an instance is complete only after one of the type's constructors, which take more than its handle.
 bool NeedsArguments(const KTypeDeclaration& d) {
   for (const KMethod& constructor : d.constructors)
@@ -122,6 +160,7 @@ TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
       if (d.create && !NeedsArguments(d))
         EXPECT_GE(KTypeCreateInstance(hType, object.Out()), 0) << NameOf(hType) << KTestLastError();
       CheckMembers(hType, &KTypeDeclaration::properties, object);
+      CheckCollections(hType, object);
     }
   }
 }

@@ -82,9 +82,16 @@ constexpr KMember properties[] = {
     KPropertyOf<KFRecordGetMinutiaFormat, KFRecordSetMinutiaFormat>(u"MinutiaFormat"),
 };
 
+constexpr KCollectionMember collections[] = {
+    K_COLLECTION_OF(KFRecord, Core, Cores),
+    K_COLLECTION_OF(KFRecord, Delta, Deltas),
+    K_COLLECTION_OF(KFRecord, DoubleCore, DoubleCores),
+    K_COLLECTION_OF(KFRecord, QualityBlock, QualityBlocks),
+};
+
 }  // namespace
 
-K_OBJECT_TYPE(KFRecord, KObject, .properties = properties)
+K_OBJECT_TYPE(KFRecord, KObject, .properties = properties, .collections = collections)
 
 KResult KFRecord::Init() {
   for (KRef<KFSubRecord>& subRecord : subRecords) K_TRY(KFSubRecordCreate(this, subRecord.Out()));

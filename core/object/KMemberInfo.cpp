@@ -11,6 +11,7 @@ K_OBJECT_TYPE(KConstantInfo, KMemberInfo)
 K_OBJECT_TYPE(KMethodInfo, KMemberInfo)
 K_OBJECT_TYPE(KPropertyInfo, KMemberInfo)
 K_OBJECT_TYPE(KEventInfo, KMemberInfo)
+K_OBJECT_TYPE(KObjectPartInfo, KMemberInfo)
 
 static constexpr KMember memberProperties[] = {
     KPropertyOf<KMemberInfoGetDeclaringType>(u"DeclaringType"),
@@ -29,6 +30,11 @@ template <class Record>
 KAttributes AttributesOf(const Record& record) {
   return record.attributes;
 }
+
+bool IsListed(const void*) { return true; }
+bool IsListed(const KCollectionMember* pRecord) {
+  return !pRecord->getArray;
+}  // those are found by name only
 
 KResult Describe(KMemberInfo*, const void*) { return 0; }
 KResult Describe(HKPropertyInfo hInfo, const KMember* pRecord) { return hInfo->variable.InitFrom(*pRecord); }
@@ -53,7 +59,7 @@ KResult Visible(HKType hType, std::span<const Record> (*getTable)(const KTypeDec
   K_NOT_NULL(hType);
   K_TRY(KTypeCheckAvailable(hType));
   for (const Record& record : getTable(hType->declaration))
-    if (returnsNonPublicMembers || KHas(AttributesOf(record), KAttributes::Public))
+    if (IsListed(&record) && (returnsNonPublicMembers || KHas(AttributesOf(record), KAttributes::Public)))
       records.push_back(&record);
   return 0;
 }
@@ -126,6 +132,7 @@ K_TYPE_MEMBERS(Constructor, Constructors, KMethodInfo, KMethod, d.constructors)
 K_TYPE_MEMBERS(Method, Methods, KMethodInfo, KMethod, d.methods)
 K_TYPE_MEMBERS(Property, Properties, KPropertyInfo, KMember, d.properties)
 K_TYPE_MEMBERS(Event, Events, KEventInfo, KEventMember, d.events)
+K_TYPE_MEMBERS(Part, Parts, KObjectPartInfo, KCollectionMember, d.collections)
 
 KResult KTypeGetReturnNonPublicMembers(KBoolean* pValue) {
   K_NOT_NULL(pValue);
@@ -239,4 +246,9 @@ KResult KEventInfoAddHandler(HKEventInfo hEventInfo, HKObject hObject, HKCallbac
 
 KResult KEventInfoRemoveHandler(HKEventInfo hEventInfo, HKObject hObject, HKCallback hCallback) {
   return HandleEvent(hEventInfo, hObject, &KEventMember::remove, hCallback);
+}
+
+KResult KObjectPartInfoGetPart(HKObjectPartInfo hObjectPartInfo, HKObject hObject, HKObjectPart* phPart) {
+  K_NOT_NULL(hObjectPartInfo);
+  return KObjectGetPart(hObject, hObjectPartInfo->name, phPart);
 }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "core/object/KObjectPart.h"
 #include "core/object/KVariable.h"
 
 struct KParameterInfo final : KObject {
@@ -70,6 +71,13 @@ K_DECLARE_TYPE(KEventInfo);
 KResult KEventInfoAddHandler(HKEventInfo hEventInfo, HKObject hObject, HKCallback hCallback);
 KResult KEventInfoRemoveHandler(HKEventInfo hEventInfo, HKObject hObject, HKCallback hCallback);
 
+struct KObjectPartInfo final : KMemberInfo {  // a collection or a dictionary
+  const KCollectionMember* record = nullptr;
+};
+using HKObjectPartInfo = KObjectPartInfo*;
+K_DECLARE_TYPE(KObjectPartInfo);
+KResult KObjectPartInfoGetPart(HKObjectPartInfo hObjectPartInfo, HKObject hObject, HKObjectPart* phPart);
+
 // What a type declares itself, without its bases. Members that are not public are left out unless all are
 // asked for.
 #define K_DECLARE_TYPE_MEMBERS(Item, Items, Info)                               \
@@ -83,5 +91,6 @@ K_DECLARE_TYPE_MEMBERS(Constructor, Constructors, KMethodInfo);
 K_DECLARE_TYPE_MEMBERS(Method, Methods, KMethodInfo);
 K_DECLARE_TYPE_MEMBERS(Property, Properties, KPropertyInfo);
 K_DECLARE_TYPE_MEMBERS(Event, Events, KEventInfo);
+K_DECLARE_TYPE_MEMBERS(Part, Parts, KObjectPartInfo);
 KResult KTypeGetReturnNonPublicMembers(KBoolean* pValue);
 KResult KTypeSetReturnNonPublicMembers(KBoolean value);

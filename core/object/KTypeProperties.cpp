@@ -91,10 +91,23 @@ constexpr KMember properties[] = {
     KPropertyOf<KTypeGetReturnNonPublicMembers, KTypeSetReturnNonPublicMembers>(u"ReturnNonPublicMembers"),
 };
 
+#define K_DECLARED(Item, name) KCollectionOf<KTypeGetDeclared##Item##Count, KTypeGetDeclared##Item>(name)
+constexpr KCollectionMember collections[] = {
+    K_DECLARED(EnumConstant, u"DeclaredEnumConstants"),
+    K_DECLARED(Field, u"DeclaredFields"),
+    K_DECLARED(Constant, u"DeclaredConstants"),
+    K_DECLARED(Constructor, u"DeclaredConstructors"),
+    K_DECLARED(Method, u"DeclatedMethods"),  // programs ask for it by this name
+    K_DECLARED(Property, u"DeclaredProperties"),
+    K_DECLARED(Event, u"DeclaredEvents"),
+    K_DECLARED(Part, u"DeclaredParts"),
+};
+
 }  // namespace
 
 constexpr KTypeDeclaration KTypeOwnDeclaration{.name = u"KType",
                                                .kind = ktkHandle | ktkObject,
                                                .baseTypeOf = KObjectTypeOf,
                                                .value = &KValueOperationsOf<KRef<KType>>,
-                                               .properties = properties};
+                                               .properties = properties,
+                                               .collections = collections};

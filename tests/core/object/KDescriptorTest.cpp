@@ -102,6 +102,11 @@ TEST_F(KDescriptorTest, TypesTellOfTheirPublicMembers) {
   K_OK(KTypeGetDeclaredEnumConstantCount(lamp->type, &count));
   EXPECT_EQ(count, 0);
   K_FAILS("-11 hType is NULL (hType)", KTypeGetDeclaredFieldCount(nullptr, &count));
+
+  KRef<KObjectPart> part;
+  K_OK(KObjectGetPart(lamp->type, u"DeclaredProperties", part.Out()));
+  K_OK(KCollectionGetCount(static_cast<HKCollection>(static_cast<HKObjectPart>(part)), &count));
+  EXPECT_EQ(count, 2);
 }
 
 TEST_F(KDescriptorTest, MethodsAreDescribedButNotCalled) {
