@@ -20,11 +20,11 @@ struct Flow {  // ridge orientation as a vector of twice its angle, which has no
 };
 
 void PlaceSingularPoints(KDrawnFinger& finger, KDrawingRandom& random) {
-  const KDrawnPoint middle{random.Around(width / 2, 12), random.Around(height * 0.45, 14)};
+  const KDrawnPoint middle{random.Around(width / 2, 16), random.Around(height * 0.45, 30)};
   const auto core = [&](double dx, double dy) { finger.cores.push_back({middle.x + dx, middle.y + dy}); };
   const auto delta = [&](double dx, double spread) {  // below the cores
     const double x = middle.x + random.Around(dx, spread);
-    finger.deltas.push_back({x, middle.y + random.Around(95, 22)});
+    finger.deltas.push_back({x, middle.y + random.Around(95, 40)});
   };
   switch (finger.pattern) {
     case KDrawnPattern::Arch:
@@ -35,11 +35,11 @@ void PlaceSingularPoints(KDrawnFinger& finger, KDrawingRandom& random) {
       break;
     case KDrawnPattern::LeftLoop:
       core(0, 0);
-      delta(92, 22);
+      delta(92, 40);
       break;
     case KDrawnPattern::RightLoop:
       core(0, 0);
-      delta(-92, 22);
+      delta(-92, 40);
       break;
     case KDrawnPattern::Whorl:
     case KDrawnPattern::DoubleLoop: {
@@ -48,8 +48,8 @@ void PlaceSingularPoints(KDrawnFinger& finger, KDrawingRandom& random) {
       const double dy = isWhorl ? random.Between(12, 26) : random.Between(28, 38);
       core(-dx, -dy);
       core(dx, dy);
-      delta(-92, 22);
-      delta(92, 22);
+      delta(-92, 40);
+      delta(92, 40);
     }
   }
 }
@@ -57,7 +57,7 @@ void PlaceSingularPoints(KDrawnFinger& finger, KDrawingRandom& random) {
 class Field {
  public:
   Field(const KDrawnFinger& f, KDrawingRandom& random)
-      : finger(f), bend(random, width, height, 110), roundness(random.Between(0.20, 0.28)) {
+      : finger(f), bend(random, width, height, 110), roundness(random.Between(0.12, 0.30)) {
     const double steepness = random.Between(0.24, 0.48), rise = random.Between(0.40, 0.68);
     if (finger.pattern == KDrawnPattern::Arch) hump = rise;
     if (finger.pattern == KDrawnPattern::LeftLoop) lean = -steepness;
@@ -78,7 +78,7 @@ class Field {
     for (const KDrawnPoint& delta : finger.deltas) flow.TurnAround(delta, p, -1);
     // Ridges rise towards the middle and fall behind it, the more so the nearer they are to the tip.
     const double across = 2 * p.x / width - 1, down = p.y / height;
-    flow.Turn(across * roundness * (1 - down) + 0.025 * bend.At(p.x, p.y) +
+    flow.Turn(across * roundness * (1 - down) + 0.06 * bend.At(p.x, p.y) +
               (lean * (1 - across * across) + hump * KDrawingSine(across / 2)) * down * (1 - down));
     return flow;
   }
@@ -111,7 +111,8 @@ void DrawOrientation(KDrawnFinger& finger, KDrawingRandom& random) {
 
 // Ridges grow out of noise where filters that know the local orientation and period are applied again and
 // again; where two growths meet out of step, a ridge ends or forks, as in nature. Growing first at half the
-// scale, with filters that reach further, leaves as few of these places as a finger has.
+// scale, with filters that reach further, leaves as few of these places as a finger has. Strong filters fix
+// them soon: with time they would drift to where the flow wants them, which is alike in many fingers.
 class Growth {
  public:
   Growth(const KDrawnFinger& finger, const std::vector<float>& periodOf, KInt32 scale, double reachInPeriods)
@@ -185,7 +186,7 @@ class Growth {
     Weights weights;
     for (KInt32 i = 0; i <= 2 * reach; i++)
       for (KInt32 j = 0; j < taps; j++)
-        weights.rows[i][j] = KInt16(std::floor(wave[i][j] * 262144 / size + 0.5));
+        weights.rows[i][j] = KInt16(std::floor(wave[i][j] * 524288 / size + 0.5));
     return weights;
   }
 
@@ -215,7 +216,7 @@ void GrowRidges(KDrawnFinger& finger, KDrawingRandom& random) {
       periodOf.push_back(float(period + 0.7 * stretch.At(x, y) + 1.2 * (double(y) / height - 0.5)));
   Growth coarse(finger, periodOf, 2, 2.5), fine(finger, periodOf, 1, 1.25);
   coarse.Scatter(random);
-  coarse.Apply(6);
+  coarse.Apply(1);
   fine.Enlarge(coarse);
   fine.Apply(4);
   for (KInt32 y = 0; y < height; y++) std::copy_n(fine.At(0, y), width, &finger.relief[y * width]);
