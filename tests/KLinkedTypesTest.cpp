@@ -103,7 +103,7 @@ void CheckCollection(const std::string& name, const KCollectionMember& member, H
   const KTypeArgument hItemType(member.itemTypeOf);
   ASSERT_GE(member.getCount(hObject, &count), 0) << name << ": " << KTestLastError();
   ASSERT_GE(KTypeGetValueSize(hItemType, &size), 0) << name << ": " << KTestLastError();
-  std::vector<std::max_align_t> item(size / sizeof(std::max_align_t) + 1), read(item.size());
+  std::vector<KInt64> item(size / sizeof(KInt64) + 1), read(item.size());
   if (!member.get) return;
   EXPECT_LT(member.get(hObject, count, read.data()), 0) << name << " gives more items than it has";
   EXPECT_LT(member.get(hObject, -1, read.data()), 0) << name;
@@ -152,7 +152,7 @@ TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
     std::printf("%s\n", NameOf(hType).c_str());
     std::fflush(stdout);  // a crash is this type's
     if (d.kind & ktkStruct && d.value) {
-      std::vector<std::max_align_t> value(d.value->size / sizeof(std::max_align_t) + 1);
+      std::vector<KInt64> value(d.value->size / sizeof(KInt64) + 1);
       CheckMembers(hType, &KTypeDeclaration::fields, value.data());
       EXPECT_GE(KTypeDisposeValue(hType, value.data(), d.value->size), 0) << KTestLastError();
     } else if (d.kind & ktkObject) {

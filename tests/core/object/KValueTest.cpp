@@ -239,6 +239,14 @@ TEST(KValueTest, EnumerationsAreNumbersButNotEachOther) {
   KValueRun to = Of(wide);
   K_OK(KTypeConvertValue(Of(fruit), &to, nullptr));
   EXPECT_EQ(wide, 2);
+  KRef<KString> name;
+  to = Of(name);
+  K_OK(KTypeConvertValue(Of(fruit), &to, nullptr));
+  EXPECT_EQ(KTestText(name), "Pear");
+  fruit = KFruit::Apple;
+  to = Of(fruit);
+  K_OK(KTypeConvertValue(Of(name), &to, nullptr));
+  EXPECT_EQ(fruit, KFruit::Pear);
   const char* refused = "-18 Can not cast source value to destination value";
   to = Of(root);
   K_FAILS(refused, KTypeConvertValue(Of(fruit), &to, nullptr));
