@@ -16,9 +16,10 @@ static KRef<KImage> NewImage(const benchmark::State& state) {
 static void CopyBytes(benchmark::State& state) {
   const KRef<KImage> image = NewImage(state);
   for (auto _ : state) {
-    KRef<KImage> result;
-    (void)KImageCreate(image->pixelFormat, 2048, 2048, 0, 0, result.Out());
-    std::memcpy(result->Row(0), image->Row(0), image->stride * image->height);
+    KRef<KBuffer> copy;
+    (void)KBufferCreate(image->stride * image->height, copy.Out());
+    std::memcpy(copy->ptr, image->Row(0), copy->size);
+    benchmark::DoNotOptimize(copy->ptr);
   }
 }
 

@@ -1,8 +1,10 @@
 #include "media/image/KImageRotateFlip.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
+#include "core/base/KVectorised.h"
 #include "media/image/KBits.h"
 #include "media/image/KImageCopy.h"
 
@@ -11,7 +13,7 @@ namespace {
 // Calls `function` with the size of a pixel: the usual ones as constants, for which the compiler copies a
 // pixel in one move.
 template <class Function>
-void WithPixelSize(KSizeType size, Function function) {
+[[gnu::always_inline]] inline void WithPixelSize(KSizeType size, Function function) {
   switch (size) {
     case 1:
       return function(std::integral_constant<KSizeType, 1>());
@@ -56,32 +58,64 @@ void ReverseRow(KUInt8* pDst, KUInt8* pSrc, KSizeType width, KInt32 bitsPerPixel
 
 // Takes turns from the front (half 0) or the back half of two rows: a pixel of the one, a pixel of the other.
 using Bytes [[gnu::vector_size(16)]] = KUInt8;
-template <int pixelSize, int... i>
-constexpr Bytes Interleaving(int half, std::integer_sequence<int, i...>) {
-  return Bytes{KUInt8(half * 8 + i / pixelSize / 2 * pixelSize + i % pixelSize + i / pixelSize % 2 * 16)...};
+
+// Squares of pixels are turned at once, as many each way as 16 bytes hold. Pixels of 3 and 6 bytes take the
+// room of 4 and 8 meanwhile, so that a vector reaches a little further than they do.
+constexpr KSizeType maxReach = 4;
+constexpr KSizeType SquareSize(KSizeType pixelSize) { return 16 / std::bit_ceil(pixelSize); }
+template <class Size>
+constexpr bool hasSquares = !std::is_same_v<Size, KSizeType>;  // pixels of unusual sizes have none
+
+template <class Place, int... i>
+constexpr Bytes BytesFrom(Place place, std::integer_sequence<int, i...>) {
+  return Bytes{KUInt8(place(i))...};
 }
 
-// Turns a square of pixels, as many each way as 16 bytes hold: its rows, interleaved until they are columns.
+// Interleaves the rows of a square, a pixel of the one and a pixel of the other, until they are columns.
 template <int pixelSize>
-void TurnSquare(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeType dstStride) {
-  constexpr int count = 16 / pixelSize;
+[[gnu::always_inline]] inline void TurnSquare(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst,
+                                              KSizeType dstStride) {
+  constexpr int room = std::bit_ceil(unsigned(pixelSize)), count = SquareSize(pixelSize);
   constexpr std::make_integer_sequence<int, 16> places;
-  constexpr Bytes front = Interleaving<pixelSize>(0, places), back = Interleaving<pixelSize>(1, places);
+  constexpr auto inFront = [](int i) { return i / room / 2 * room + i % room + i / room % 2 * 16; };
+  constexpr Bytes fronts = BytesFrom(inFront, places),
+                  backs = BytesFrom([=](int i) { return inFront(i) + 8; }, places),
+                  widened = BytesFrom([](int i) { return i / room * pixelSize + i % room; }, places),
+                  narrowed = BytesFrom([](int i) { return i / pixelSize * room + i % pixelSize; }, places);
   Bytes rows[count], mixed[count];
 #pragma GCC unroll 16
-  for (int i = 0; i < count; i++) std::memcpy(&rows[i], pSrc + i * srcStride, 16);
+  for (int i = 0; i < count; i++) {
+    std::memcpy(&rows[i], pSrc + i * srcStride, 16);
+    if constexpr (room != pixelSize) rows[i] = __builtin_shuffle(rows[i], widened);
+  }
 #pragma GCC unroll 4
   for (int done = 1; done < count; done *= 2) {
 #pragma GCC unroll 8
     for (int i = 0; i < count / 2; i++) {
-      mixed[2 * i] = __builtin_shuffle(rows[i], rows[i + count / 2], front);
-      mixed[2 * i + 1] = __builtin_shuffle(rows[i], rows[i + count / 2], back);
+      mixed[2 * i] = __builtin_shuffle(rows[i], rows[i + count / 2], fronts);
+      mixed[2 * i + 1] = __builtin_shuffle(rows[i], rows[i + count / 2], backs);
     }
 #pragma GCC unroll 16
     for (int i = 0; i < count; i++) rows[i] = mixed[i];
   }
 #pragma GCC unroll 16
-  for (int i = 0; i < count; i++) std::memcpy(pDst + i * dstStride, &rows[i], 16);
+  for (int i = 0; i < count; i++) {
+    if constexpr (room != pixelSize) rows[i] = __builtin_shuffle(rows[i], narrowed);
+    std::memcpy(pDst + i * dstStride, &rows[i], 16);
+  }
+}
+
+K_VECTORISED void TurnSquares(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeType dstStride,
+                              KSizeType width, KSizeType height, KSizeType pixelSize) {
+  WithPixelSize(
+      pixelSize, [&](auto size) __attribute__((always_inline)) {
+        if constexpr (hasSquares<decltype(size)>)
+          for (KSizeType x = 0; x < width;
+               x += SquareSize(size))  // the next square overwrites what is too much
+            for (KSizeType y = 0; y < height; y += SquareSize(size))
+              TurnSquare<size>(pSrc + KSSizeType(x) * srcStride + y * size, srcStride,
+                               pDst + y * dstStride + x * size, dstStride);
+      });
 }
 
 void TurnPixels(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeType dstStride, KSizeType width,
@@ -91,26 +125,19 @@ void TurnPixels(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeTyp
 }
 
 // Images are turned in tiles, which are put together aside: so every line of memory is read and written once.
-constexpr KSizeType maxTileBytes = 32768;
+constexpr KSizeType maxTileBytes = 36864;
 constexpr KSizeType TileSize(KSizeType pixelSize) { return pixelSize <= 2 ? 128 : pixelSize <= 8 ? 64 : 16; }
 
-template <class Size>
-constexpr bool fillsVectors = false;
-template <KSizeType pixelSize>
-constexpr bool fillsVectors<std::integral_constant<KSizeType, pixelSize>> = 16 % pixelSize == 0;
-
-template <class Size>
-void TurnTile(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pTile, KSizeType pitch, KSizeType width,
-              KSizeType height, Size pixelSize) {
+// `readable` is how many pixels the source rows have from there on.
+void TurnTile(const KUInt8* pSrc, KSSizeType srcStride, KSizeType readable, KUInt8* pTile, KSizeType pitch,
+              KSizeType width, KSizeType height, auto pixelSize) {
   KSizeType squaresWidth = 0, squaresHeight = 0;
-  if constexpr (fillsVectors<Size>) {
-    constexpr KSizeType count = 16 / Size::value;
-    squaresWidth = width - width % count;
-    squaresHeight = height - height % count;
-    for (KSizeType x = 0; x < squaresWidth; x += count)
-      for (KSizeType y = 0; y < squaresHeight; y += count)
-        TurnSquare<Size::value>(pSrc + KSSizeType(x) * srcStride + y * pixelSize, srcStride,
-                                pTile + y * pitch + x * pixelSize, pitch);
+  if constexpr (hasSquares<decltype(pixelSize)>) {
+    constexpr KSizeType count = SquareSize(pixelSize);
+    const KSizeType reach = std::has_single_bit(KSizeType(pixelSize)) ? 0 : maxReach / pixelSize + 1;
+    squaresWidth = width / count * count;
+    squaresHeight = std::min(height, std::max(readable, reach) - reach) / count * count;
+    TurnSquares(pSrc, srcStride, pTile, pitch, squaresWidth, squaresHeight, pixelSize);
   }
   TurnPixels(pSrc + KSSizeType(squaresWidth) * srcStride, srcStride, pTile + squaresWidth * pixelSize, pitch,
              width - squaresWidth, height, pixelSize);
@@ -132,7 +159,7 @@ void TurnPlane(const KImage& image, bool flipX, bool flipY, const KImage& result
   const KInt32 bitsPerPixel = KPixelFormatGetBitsPerPlanePixel(image.pixelFormat);
   if (bitsPerPixel < 8) return TurnNarrowPlane(image, flipX, flipY, result, plane, bitsPerPixel);
   WithPixelSize(bitsPerPixel / 8, [&](auto pixelSize) {
-    const KSizeType tileSize = TileSize(pixelSize), pitch = tileSize * pixelSize;
+    const KSizeType tileSize = TileSize(pixelSize), pitch = tileSize * pixelSize + 16;
     const KSSizeType columnStep = flipX ? KSSizeType(image.stride) : -KSSizeType(image.stride);
     alignas(64) KUInt8 tile[maxTileBytes];
     for (KSizeType x = 0; x < result.width; x += tileSize)
@@ -141,12 +168,12 @@ void TurnPlane(const KImage& image, bool flipX, bool flipY, const KImage& result
         const KSizeType height = std::min(tileSize, result.height - y);
         const KSizeType srcX = flipY ? image.width - y - height : y;
         const KUInt8* pSrc = image.Row(KUInt32(flipX ? x : image.height - 1 - x), plane) + srcX * pixelSize;
-        TurnTile(pSrc, columnStep, tile, pitch, width, height, pixelSize);
+        TurnTile(pSrc, columnStep, image.width - srcX, tile, pitch, width, height, pixelSize);
         for (KSizeType row = 0; row < height; row++) {
           KUInt8* pDst = result.Row(KUInt32(y + row), plane) + x * pixelSize;
           const KUInt8* pTurned = tile + (flipY ? height - 1 - row : row) * pitch;
           if (width == tileSize)
-            std::memcpy(pDst, pTurned, pitch);  // of a size that the compiler knows
+            std::memcpy(pDst, pTurned, tileSize * pixelSize);  // of a size that the compiler knows
           else
             std::memcpy(pDst, pTurned, width * pixelSize);
         }
