@@ -48,20 +48,21 @@ KInt32 KPixelConverter::SourceOf(KInt32 dstChannel) const {  // -1: it is opaque
 
 KByteShuffle KPixelConverter::MakeShuffle() const {
   const KInt32 valueSize = KSampleFormatGetBytesPerChannel(dst.pixelFormat);
-  KByteShuffle result{KSampleFormatGetBytesPerPixel(dst.pixelFormat),
-                      KSampleFormatGetBytesPerPixel(src.pixelFormat),
-                      0,
-                      {},
-                      {}};
+  KByteShuffle result{.dstSize = KSampleFormatGetBytesPerPixel(dst.pixelFormat),
+                      .srcSize = KSampleFormatGetBytesPerPixel(src.pixelFormat)};
   result.step = 16 / std::max(result.dstSize, result.srcSize);
-  for (KInt32 channel = 0; channel < KSampleFormatGetChannelCount(dst.pixelFormat); channel++)
-    for (KInt32 i = 0; i < valueSize; i++) {
-      const KInt32 byte = dst.places[channel] * valueSize + i, source = SourceOf(channel);
-      for (KInt32 x = 0; x < result.step; x++)
-        result.sources[x * result.dstSize + byte] =
-            KUInt8(source < 0 ? 16 + i : x * result.srcSize + src.places[source] * valueSize + i);
-    }
-  std::copy_n(opaque, sizeof opaque, result.constants);
+  for (KInt32 x = 0; x < result.step; x++)
+    for (KInt32 channel = 0; channel < KSampleFormatGetChannelCount(dst.pixelFormat); channel++)
+      for (KInt32 i = 0; i < valueSize; i++) {
+        const KInt32 byte = x * result.dstSize + dst.places[channel] * valueSize + i,
+                     source = SourceOf(channel);
+        if (source < 0) {
+          result.constants[byte] = opaque[i];
+        } else {
+          result.sources[byte] = KUInt8(x * result.srcSize + src.places[source] * valueSize + i);
+          result.masks[byte] = 255;
+        }
+      }
   return result;
 }
 

@@ -10,9 +10,9 @@ namespace {
 
 using Bytes16 [[gnu::vector_size(16)]] = KUInt8;
 
-Bytes16 Load(const KUInt8* p, KInt32 size = 16) {
-  Bytes16 bytes{};
-  std::memcpy(&bytes, p, size);
+Bytes16 Load(const KUInt8* p) {
+  Bytes16 bytes;
+  std::memcpy(&bytes, p, sizeof bytes);
   return bytes;
 }
 
@@ -65,22 +65,26 @@ void LookUpPixels(KUInt8* pDst, const KUInt8* arIndices, const KUInt8* pTable, K
     std::memcpy(pDst + x * pixelSize, pTable + arIndices[x] * pixelSize, pixelSize);
 }
 
+void ShuffleOneByOne(KUInt8* pDst, const KUInt8* pSrc, const KByteShuffle& shuffle, KInt32 count) {
+  for (; count > 0; count--, pSrc += shuffle.srcSize)
+    for (KInt32 i = 0; i < shuffle.dstSize; i++)
+      *pDst++ = (pSrc[shuffle.sources[i]] & shuffle.masks[i]) | shuffle.constants[i];
+}
+
 }  // namespace
 
 K_VECTORISED void KShufflePixels(KUInt8* pDst, const KUInt8* pSrc, const KByteShuffle& shuffle,
                                  KInt32 count) {
-  const KInt32 dstSize = shuffle.dstSize, srcSize = shuffle.srcSize, step = shuffle.step;
-  const Bytes16 mask = Load(shuffle.sources), constants = Load(shuffle.constants);
-  KInt32 x = 0;
-  for (; (count - x) * std::min(dstSize, srcSize) >= 16; x += step) {
-    const Bytes16 pixels = __builtin_shuffle(Load(pSrc + x * srcSize), constants, mask);
-    std::memcpy(pDst + x * dstSize, &pixels, 16);  // the next pixels overwrite what is too much
+  const KInt32 dstStep = shuffle.step * shuffle.dstSize, srcStep = shuffle.step * shuffle.srcSize;
+  const KInt32 smallerSize = std::min(shuffle.dstSize, shuffle.srcSize);
+  const KInt32 reach = (15 + smallerSize) / smallerSize;  // pixels that 16 bytes touch
+  const Bytes16 sources = Load(shuffle.sources), masks = Load(shuffle.masks),
+                constants = Load(shuffle.constants);
+  for (; count >= reach; count -= shuffle.step, pDst += dstStep, pSrc += srcStep) {
+    const Bytes16 pixels = (__builtin_shuffle(Load(pSrc), sources) & masks) | constants;
+    std::memcpy(pDst, &pixels, 16);  // the next pixels overwrite what is too much
   }
-  for (; x < count; x += step) {
-    const KInt32 rest = std::min(step, count - x);
-    const Bytes16 pixels = __builtin_shuffle(Load(pSrc + x * srcSize, rest * srcSize), constants, mask);
-    std::memcpy(pDst + x * dstSize, &pixels, rest * dstSize);
-  }
+  ShuffleOneByOne(pDst, pSrc, shuffle, count);
 }
 
 void KCopyChannel(void* pDst, KInt32 dstStep, const void* pSrc, KInt32 srcStep, KInt32 valueSize,

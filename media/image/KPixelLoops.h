@@ -6,10 +6,11 @@
 
 // As many pixels as 16 bytes hold, each byte taken from the source pixels or from a constant.
 struct KByteShuffle {
-  KInt32 dstSize, srcSize;  // of a pixel
-  KInt32 step;              // pixels at a time
-  KUInt8 sources[16];       // of each destination byte: a source byte, or 16 + a constant
-  KUInt8 constants[16];
+  KInt32 dstSize = 0, srcSize = 0;  // of a pixel
+  KInt32 step = 0;                  // pixels at a time
+  KUInt8 sources[16] = {};          // of each destination byte
+  KUInt8 masks[16] = {};            // 255; 0: a constant takes its place
+  KUInt8 constants[16] = {};
 };
 void KShufflePixels(KUInt8* pDst, const KUInt8* pSrc, const KByteShuffle& shuffle, KInt32 count);
 
