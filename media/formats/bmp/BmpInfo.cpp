@@ -60,7 +60,7 @@ static constexpr KMember properties[] = {
     FieldOf<&BmpHeader::reserved>(u"Reserved"),
 };
 
-K_OBJECT_TYPE(BmpInfo, KImageInfo, .properties = properties)
+K_OBJECT_TYPE(BmpInfo, KImageInfo, .upperName = u"BMP_Info", .properties = properties)
 
 KResult KImageFormatCreateBmp(HKImageFormat* phImageFormat) {
   static constexpr KImageSignature signatures[] = {{.bytes = "BM"}};

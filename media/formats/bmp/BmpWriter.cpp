@@ -8,7 +8,7 @@
 #include "media/formats/bmp/BmpInfo.h"
 #include "media/image/KImageRows.h"
 
-K_OBJECT_TYPE(BmpWriter, KImageWriter)
+K_OBJECT_TYPE(BmpWriter, KImageWriter, .upperName = u"BMP_Writer")
 
 KResult BmpWriter::Begin(KUInt32) { return 0; }
 KResult BmpWriter::PrepareFrame(HKImage hImage, HKImageInfo, KUInt32) { return BmpCheckImage(hImage); }

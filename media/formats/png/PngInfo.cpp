@@ -19,7 +19,7 @@ static constexpr KMember properties[] = {
 K_ENUM_TYPE(PngResolutionUnitType)
 K_ENUM_TYPE(PngColorType)
 K_ENUM_TYPE(PngInterlaceMethod)
-K_OBJECT_TYPE(PngInfo, KImageInfo, .properties = properties)
+K_OBJECT_TYPE(PngInfo, KImageInfo, .upperName = u"PNG_Info", .properties = properties)
 
 KResult KImageFormatCreatePng(HKImageFormat* phImageFormat) {
   static constexpr KImageSignature signatures[] = {{.bytes = "\x89PNG\r\n\x1A\n"}};
@@ -45,6 +45,18 @@ KResult PngInfoSetCompressionLevel(HPngInfo hInfo, KInt32 value) {
   if (value < 0 || value > 9)
     return KErrorReportW(keArgumentOutOfRange, u"Compression level must be in range 0..9", u"value");
   return KSet(hInfo, hInfo->compressionLevel, value, u"CompressionLevel");
+}
+
+KResult PngInfo::Clone(HKObject* phClone) {
+  K_TRY(KImageInfo::Clone(phClone));
+  const auto clone = static_cast<HPngInfo>(*phClone);
+  clone->resolutionX = resolutionX;
+  clone->resolutionY = resolutionY;
+  clone->resolutionUnitType = resolutionUnitType;
+  clone->bitDepth = bitDepth;
+  clone->colorType = colorType;
+  clone->interlaceMethod = interlaceMethod;
+  return 0;
 }
 
 KResult PngCheckImage(HKImage hImage) {

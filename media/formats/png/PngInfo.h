@@ -16,6 +16,7 @@ struct PngInfo final : KImageInfo {
   PngColorType colorType = PngColorType::Gray;
   PngInterlaceMethod interlaceMethod = PngInterlaceMethod::None;
 
+  KResult Clone(HKObject* phClone) override;
   KResult FillFromImage(HKImage hImage, KUInt32 flags) override;
   KResult GetPixelFormat(KPixelFormat* pValue) const;
 };

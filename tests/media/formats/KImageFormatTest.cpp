@@ -101,16 +101,25 @@ TEST(KImageFormatTest, SavesInTheFormatThatFits) {
   const KRef<KImage> fromBmp = KTestSavedAndRead(image, bmp);
   EXPECT_EQ(FormatOf(KTestSavedAndRead(fromBmp, nullptr)->info), "BMP");
 
-  HKObject hClone;
-  K_OK(KObjectClone(fromBmp, &hClone));
-  KRef<KImage> clone;
-  *clone.Out() = static_cast<HKImage>(hClone);
-  EXPECT_EQ(PixelsOf(clone), PixelsOf(image));
-  EXPECT_EQ(FormatOf(clone->info), "BMP");
   KRef<KMemoryStream> stream;
   K_OK(KMemoryStreamCreate(stream.Out()));
-  K_OK(clone->Save(stream, 0));
+  K_OK(fromBmp->Save(stream, 0));
   EXPECT_EQ(std::memcmp(stream->buffer->ptr, "BM", 2), 0);
+}
+
+TEST(KImageFormatTest, SavesClonesAsTheirOriginals) {
+  const KRef<KImage> image = NoiseImage(kpfRgb8U, 5, 3);
+  for (const auto getFormat : {KImageFormatGetPng, KImageFormatGetBmp}) {
+    const KRef<KImage> read = KTestSavedAndRead(image, Format(getFormat));
+    HKObject hClone;
+    K_OK(KObjectClone(read, &hClone));
+    KRef<KImage> clone;
+    *clone.Out() = static_cast<HKImage>(hClone);
+    const KRef<KImage> readAgain = KTestSavedAndRead(clone, nullptr);
+    ASSERT_NE(readAgain, nullptr);
+    EXPECT_EQ(PixelsOf(readAgain), PixelsOf(image));
+    EXPECT_EQ(FormatOf(readAgain->info), FormatOf(read->info));
+  }
 }
 
 TEST(KImageFormatTest, BringsAScannersFrameBackForFurtherUse) {
