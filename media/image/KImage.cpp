@@ -21,13 +21,15 @@ static constexpr KMember properties[] = {
     KPropertyOf<KImageGetResolutionIsAspectRatio, KImageSetResolutionIsAspectRatio>(
         u"ResolutionIsAspectRatio"),
 };
+static constexpr KCollectionMember collections[] = {
+    KCollectionOf<KImageGetPlaneCount, KImageGetPlane>(u"Planes")};
 static constexpr KMethod methods[] = {
     KMethodOf<KImageGetPlaneCount>(u"KImageGetPlaneCount"),
     KMethodOf<KImageGetPlane>(u"KImageGetPlane"),
     KMethodOf<KImageGetPlanesEx>(u"KImageGetPlanesEx"),
 };
 
-K_OBJECT_TYPE(KImage, KObject, .methods = methods, .properties = properties)
+K_OBJECT_TYPE(KImage, KObject, .methods = methods, .properties = properties, .collections = collections)
 
 namespace {
 
@@ -52,11 +54,21 @@ KResult TakePlanes(const HKBuffer* arhPlanes, KSizeType minPlaneSize, HKImage hI
   return 0;
 }
 
-KResult MakePlanes(HKImage hImage) {
+enum class Pixels { Cleared, Unwritten };
+
+void ClearRowEnds(const KImage& image) {  // what fills them up after the last pixel
+  const KSizeType size = KSizeType(image.width) * KPixelFormatGetBitsPerPlanePixel(image.pixelFormat) / 8;
+  if (size == image.stride) return;
+  for (KInt32 plane = 0; plane < image.planeCount; plane++)
+    for (KUInt32 y = 0; y < image.height; y++)
+      std::memset(image.Row(y, plane) + size, 0, image.stride - size);
+}
+
+KResult MakePlanes(HKImage hImage, Pixels pixels) {
   const KSizeType size = hImage->stride * hImage->height;
   for (KInt32 i = 0; i < hImage->planeCount; i++) {
     void* pPixels;
-    K_TRY(KMemoryAllocZeroed(size, &pPixels));
+    K_TRY(pixels == Pixels::Cleared ? KMemoryAllocZeroed(size, &pPixels) : KMemoryAlloc(size, &pPixels));
     if (const KResult result =
             KBufferCreateFromPtr(pPixels, size, KMemoryType::Default, hImage->planes[i].Out());
         result < 0) {
@@ -64,14 +76,13 @@ KResult MakePlanes(HKImage hImage) {
       return result;
     }
   }
+  if (pixels == Pixels::Unwritten) ClearRowEnds(*hImage);
   return 0;
 }
 
-}  // namespace
-
-KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
-                       KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount,
-                       KBoolean createPalette, KUInt32, HKImage* phImage) {
+KResult Create(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+               const HKBuffer* arhPlanes, KInt32 planeCount, Pixels pixels, bool createPalette,
+               HKImage* phImage) {
   K_VALID(KPixelFormatIsValid(pixelFormat), pixelFormat);
   K_NOT_ZERO(width);
   K_NOT_ZERO(height);
@@ -98,15 +109,26 @@ KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, 
   image->height = height;
   image->stride = stride;
   image->planeCount = expectedPlaneCount;
-  K_TRY(arhPlanes ? TakePlanes(arhPlanes, (height - 1) * stride + minRowSize, image) : MakePlanes(image));
+  K_TRY(arhPlanes ? TakePlanes(arhPlanes, (height - 1) * stride + minRowSize, image)
+                  : MakePlanes(image, pixels));
   if (createPalette)
     K_TRY(KPixelFormatConvertPalette({}, {.pixelFormat = pixelFormat}, &image->paletteLength,
                                      image->palette.Out()));
   K_TRY(KCreate(image->info.Out()));
   image->info->width = width;
   image->info->height = height;
-  image->info->transform = transform;
   *phImage = image.Detach();
+  return 0;
+}
+
+}  // namespace
+
+KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+                       KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount,
+                       KBoolean createPalette, KUInt32, HKImage* phImage) {
+  K_TRY(Create(pixelFormat, width, height, stride, arhPlanes, planeCount, Pixels::Cleared, createPalette,
+               phImage));
+  (*phImage)->info->transform = transform;
   return 0;
 }
 
@@ -116,14 +138,19 @@ KResult KImageCreate(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KS
                         true, flags, phImage);
 }
 
+KResult KImageCreateUnwritten(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+                              HKImage* phImage) {
+  return Create(pixelFormat, width, height, stride, nullptr, 0, Pixels::Unwritten, true, phImage);
+}
+
 KResult KImageCreateFromData(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
-                             KSizeType srcStride, const void* pSrcPixels, KSizeType srcSize, KUInt32 flags,
+                             KSizeType srcStride, const void* pSrcPixels, KSizeType srcSize, KUInt32,
                              HKImage* phImage) {
   K_TRY(CheckOnePlane(pixelFormat));
   K_NOT_NULL(pSrcPixels);
   K_NOT_NULL(phImage);
   KRef<KImage> image;
-  K_TRY(KImageCreate(pixelFormat, width, height, stride, flags, image.Out()));
+  K_TRY(KImageCreateUnwritten(pixelFormat, width, height, stride, image.Out()));
   KSizeType rowSize;
   K_TRY(KPixelFormatGetRowSize(pixelFormat, width, 1, &rowSize));
   K_ARGUMENT(srcStride >= rowSize, srcStride, keArgument,
@@ -156,8 +183,7 @@ KResult KImageCreateFromBuffer(KPixelFormat pixelFormat, KUInt32 width, KUInt32 
 KResult KImageCreateLike(HKImage hImage, KUInt32 width, KUInt32 height, HKImage* phImage) {
   K_NOT_NULL(hImage);
   KRef<KImage> image;
-  K_TRY(KImageCreateEx(hImage->pixelFormat, width, height, 0, KImageRotateFlipType::Unspecified, nullptr, 0,
-                       false, 0, image.Out()));
+  K_TRY(Create(hImage->pixelFormat, width, height, 0, nullptr, 0, Pixels::Unwritten, false, image.Out()));
   K_TRY(KImageCopyProperties(hImage, image));
   *phImage = image.Detach();
   return 0;
@@ -226,31 +252,32 @@ KResult KImageGetPalettePtr(HKImage hImage, void** pValue) {
 }
 
 KResult KImageSetPalette(HKImage hImage, HKBuffer hPalette, KInt32 paletteLength) {
-  return KImageSetPaletteFromMemory(hImage, hPalette ? hPalette->ptr : nullptr, hPalette ? hPalette->size : 0,
-                                    paletteLength);
+  K_NOT_NULL(hImage);
+  K_NOT_NEGATIVE(paletteLength);
+  K_IN_RANGE(paletteLength, 0, KSampleFormatGetMaxPaletteLength(hImage->pixelFormat));
+  KSizeType size;
+  K_TRY(KPixelFormatGetPaletteSize(hImage->pixelFormat, paletteLength, &size));
+  if (hPalette && hPalette->size != size)
+    return KErrorReportW(keArgument, u"palette size do not match paletteLength and hImage pixel format");
+  KRef<KBuffer> palette;
+  if (KSampleFormatIsIndexed(hImage->pixelFormat)) {
+    K_TRY(KBufferCreate(size, palette.Out()));
+    K_TRY(hPalette ? KBufferCopy(hPalette, 0, palette, 0, size) : KMemoryFill(palette->ptr, 0, size));
+  }
+  hImage->palette = palette;
+  hImage->paletteLength = paletteLength;
+  return 0;
 }
 
 KResult KImageSetPaletteFromMemory(HKImage hImage, const void* pPalette, KSizeType paletteSize,
                                    KInt32 paletteLength) {
   K_NOT_NULL(hImage);
-  K_NOT_NEGATIVE(paletteLength);
-  K_IN_RANGE(paletteLength, 0, KSampleFormatGetMaxPaletteLength(hImage->pixelFormat));
-  if (paletteSize > 0) K_NOT_NULL(pPalette);
-  KSizeType expectedSize;
-  K_TRY(KPixelFormatGetPaletteSize(hImage->pixelFormat, paletteLength, &expectedSize));
-  if (paletteSize != 0 && paletteSize != expectedSize)
-    return KErrorReportW(keArgument, u"palette size do not match paletteLength and hImage pixel format");
   KRef<KBuffer> palette;
-  if (KSampleFormatIsIndexed(hImage->pixelFormat)) {
-    K_TRY(KBufferCreate(expectedSize, palette.Out()));
-    if (paletteSize > 0)
-      std::memcpy(palette->ptr, pPalette, expectedSize);
-    else
-      K_TRY(KMemoryFill(palette->ptr, 0, expectedSize));
+  if (paletteSize > 0) {
+    K_NOT_NULL(pPalette);
+    K_TRY(KBufferCreateFromPtr(const_cast<void*>(pPalette), paletteSize, KMemoryType::None, palette.Out()));
   }
-  hImage->palette = palette;
-  hImage->paletteLength = paletteLength;
-  return 0;
+  return KImageSetPalette(hImage, palette, paletteLength);
 }
 
 KResult KImageGetPlaneSize(HKImage hImage, KSizeType* pValue) {

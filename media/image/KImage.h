@@ -46,7 +46,11 @@ KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, 
                        KImageRotateFlipType transform, const HKBuffer* arhPlanes, KInt32 planeCount,
                        KBoolean createPalette, KUInt32 flags, HKImage* phImage);
 
-// Another image for pixels that mean the same: palette and resolution are copied, the info is not.
+// For who writes every pixel at once: only what fills up the rows is cleared.
+KResult KImageCreateUnwritten(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
+                              HKImage* phImage);
+// So too, for pixels that mean the same as another image's: palette and resolution are copied, the info is
+// not.
 KResult KImageCreateLike(HKImage hImage, KUInt32 width, KUInt32 height, HKImage* phImage);
 KResult KImageCopyProperties(HKImage hSrcImage, HKImage hDstImage);
 

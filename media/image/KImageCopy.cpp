@@ -154,8 +154,8 @@ KResult KImageCreateFromImageEx(KPixelFormat pixelFormat, KSizeType stride, HKIm
                   u"top plus height is greater than srcImage height"));
   K_NOT_NULL(phImage);
   KRef<KImage> image;
-  K_TRY(KImageCreateEx(pixelFormat, width, height, stride, hSrcImage->info->transform, nullptr, 0, false,
-                       flags, image.Out()));
+  K_TRY(KImageCreateUnwritten(pixelFormat, width, height, stride, image.Out()));
+  image->info->transform = hSrcImage->info->transform;
   K_TRY(KImageConvertPalette(hSrcImage, pixelFormat, nullptr, nullptr, flags, &image->paletteLength,
                              image->palette.Out()));
   K_TRY(ConvertRect(hSrcImage, left, top, width, height, image, 0, 0, flags));

@@ -122,7 +122,8 @@ KResult CreateResampled(const Method& method, HKImage hSrcImage, KInt32 left, KI
   K_ARGUMENT(dstWidth >= 1, dstWidth, keArgumentOutOfRange, "is less than one");
   K_ARGUMENT(dstHeight >= 1, dstHeight, keArgumentOutOfRange, "is less than one");
   KRef<KImage> result;
-  K_TRY(KImageCreateLike(hSrcImage, KUInt32(dstWidth), KUInt32(dstHeight), result.Out()));
+  K_TRY(KImageCreate(method.pixelFormat, KUInt32(dstWidth), KUInt32(dstHeight), 0, 0, result.Out()));
+  K_TRY(KImageCopyProperties(hSrcImage, result));
   K_TRY(ResampleInto(method, hSrcImage, left, top, width, height, result, 0, 0, dstWidth, dstHeight));
   const bool isAspectRatio = hSrcImage->resolutionIsAspectRatio;  // then pixels count, not inches
   const auto scale = [&](KSingle resolution, KInt32 size, KInt32 dstSize) {

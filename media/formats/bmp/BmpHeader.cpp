@@ -147,7 +147,7 @@ KResult GetSizes(BmpHeader& h, const Fields& fields, KUInt32* pWidth, KUInt32* p
 KResult GetDataSize(BmpHeader& h, KUInt32 width, KUInt32 height) {
   const KUInt64 bitCount = KUInt64(width) * h.bitsPerPixel;
   if (h.version != BmpVersion::One) h.stride = (bitCount + 31) / 32 * 4;
-  if (h.compression != BmpCompression::Uncompressed && h.compression != BmpCompression::BitFields) {
+  if (!h.HasAllPixels()) {
     if (h.size == 0) return Refuse(u"Compressed BMP image size is zero");
     if (h.fileSize > h.offsetToBits) h.size = std::max<KSizeType>(h.size, h.fileSize - h.offsetToBits);
     return 0;

@@ -66,5 +66,8 @@ struct BmpHeader {
   KResult GetPixelFormat(KPixelFormat* pValue) const;
   void SetUsualMasks();  // those that a header without masks stands for
   bool HasUsualMasks() const;
+  bool HasAllPixels() const {  // each stands in its place; runs may leave some out
+    return compression == BmpCompression::Uncompressed || compression == BmpCompression::BitFields;
+  }
   KSizeType PaletteEntrySize() const { return version == BmpVersion::Two ? 3 : 4; }
 };

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/services/KMemoryStream.h"
 #include "media/formats/bmp/BmpRuns.h"
 #include "media/image/KPixelFormatConversion.h"
 
@@ -49,24 +50,6 @@ class Splitter {
   KUInt8 table[4][256];
 };
 
-// For rows in a layout that conversions know. NULL: the masks are unusual.
-KResult CreateConversion(const BmpHeader& header, HKImage hImage, HKBuffer hRow,
-                         HKPixelFormatConversion* phConversion) {
-  const bool hasUsualColors =
-      header.redMask == 0xFF0000 && header.greenMask == 0xFF00 && header.blueMask == 0xFF;
-  const bool hasUsualAlpha = header.alphaMask == 0 || header.alphaMask == 0xFF000000;
-  if (header.bitsPerPixel != 24 && !(header.bitsPerPixel == 32 && hasUsualColors && hasUsualAlpha)) return 0;
-  const bool isBottomUp = header.recording == BmpRecording::BottomUp;
-  const KSSizeType stride = hImage->stride;
-  void* pFirstRow = hImage->Row(isBottomUp ? hImage->height - 1 : 0);
-  return KPixelFormatConversionCreate(
-      {.pixelFormat = hImage->pixelFormat, .arpPlanes = &pFirstRow, .stride = isBottomUp ? -stride : stride},
-      {.pixelFormat = header.bitsPerPixel == 24 ? kpfRgb8U : kpfRgbA8U,
-       .arpPlanes = &hRow->ptr,
-       .reverse = true},
-      hImage->width, phConversion);
-}
-
 KUInt8* RowOf(const BmpHeader& header, const KImage& image, KUInt32 line) {
   return image.Row(header.recording == BmpRecording::BottomUp ? image.height - 1 - line : line);
 }
@@ -89,19 +72,59 @@ KResult ReadIndices(HKBinaryReader hReader, const BmpHeader& header, HKImage hIm
   return 0;
 }
 
+// The lines of a file, one after the other: where they stand in memory, or each in the same buffer.
+struct Lines {
+  void* pLine = nullptr;
+  KSSizeType step = 0;
+  KRef<KBuffer> buffer;  // NULL: the file is in memory
+
+  KResult Init(HKBinaryReader hReader, const BmpHeader& header, const KImage& image) {
+    const auto hMemory = dynamic_cast<HKMemoryStream>(HKStream(hReader->stream));
+    const KSizeType size = (image.height - 1) * header.stride + image.width * header.bitsPerPixel / 8;
+    if (hMemory && KInt64(size) <= hMemory->length - hMemory->position) {
+      step = KSSizeType(header.stride);
+      K_TRY(KMemoryStreamGetPositionPtr(hMemory, &pLine));
+      return KBinaryReaderSeek(hReader, KInt64(size), KSeekOrigin::Current);
+    }
+    K_TRY(KBufferCreate(header.stride, buffer.Out()));
+    pLine = buffer->ptr;
+    return 0;
+  }
+};
+
+// For lines in a layout that conversions know. NULL: the masks are unusual.
+KResult CreateConversion(const BmpHeader& header, HKImage hImage, Lines& lines,
+                         HKPixelFormatConversion* phConversion) {
+  const bool hasUsualColors =
+      header.redMask == 0xFF0000 && header.greenMask == 0xFF00 && header.blueMask == 0xFF;
+  const bool hasUsualAlpha = header.alphaMask == 0 || header.alphaMask == 0xFF000000;
+  if (header.bitsPerPixel != 24 && !(header.bitsPerPixel == 32 && hasUsualColors && hasUsualAlpha)) return 0;
+  const bool isBottomUp = header.recording == BmpRecording::BottomUp;
+  const KSSizeType stride = hImage->stride;
+  void* pFirstRow = RowOf(header, *hImage, 0);
+  return KPixelFormatConversionCreate(
+      {.pixelFormat = hImage->pixelFormat, .arpPlanes = &pFirstRow, .stride = isBottomUp ? -stride : stride},
+      {.pixelFormat = header.bitsPerPixel == 24 ? kpfRgb8U : kpfRgbA8U,
+       .arpPlanes = &lines.pLine,
+       .stride = lines.step,
+       .reverse = true},
+      hImage->width, phConversion);
+}
+
 KResult ReadColors(HKBinaryReader hReader, const BmpHeader& header, HKImage hImage) {
-  KRef<KBuffer> row;
-  K_TRY(KBufferCreate(header.stride, row.Out()));
+  Lines lines;
+  K_TRY(lines.Init(hReader, header, *hImage));
   KRef<KPixelFormatConversion> conversion;
-  K_TRY(CreateConversion(header, hImage, row, conversion.Out()));
+  K_TRY(CreateConversion(header, hImage, lines, conversion.Out()));
   BmpMasks masks;
   K_TRY(header.GetMasks(&masks));
   const Splitter splitter(masks, hImage->pixelFormat);
-  for (KUInt32 line = 0; line < hImage->height; line++) {
+  const auto* pLine = static_cast<const KUInt8*>(lines.pLine);
+  for (KUInt32 line = 0; line < hImage->height; line++, pLine += lines.step) {
     KUInt8* pRow = RowOf(header, *hImage, line);
-    K_TRY(ReadLine(hReader, header, *hImage, line, row->ptr));
+    if (lines.buffer) K_TRY(ReadLine(hReader, header, *hImage, line, lines.pLine));
     if (!conversion) {
-      splitter.Split(KBufferBytes(row).data(), KInt32(header.bitsPerPixel / 8), hImage->width, pRow);
+      splitter.Split(pLine, KInt32(header.bitsPerPixel / 8), hImage->width, pRow);
       continue;
     }
     K_TRY(conversion->ConvertRow());

@@ -6,7 +6,7 @@
 #include "media/formats/bmp/BmpInfo.h"
 #include "media/formats/bmp/BmpPixels.h"
 
-K_OBJECT_TYPE(BmpReader, KImageReader)
+K_OBJECT_TYPE(BmpReader, KImageReader, .upperName = u"BMP_Reader")
 
 // No memory for pixels that the stream doesn't have. Runs can leave out any number of them, so that a small
 // file may well hold a large image; but not one beyond all measure.
@@ -18,33 +18,36 @@ static KResult CheckLength(HKStream hStream, const BmpInfo& info) {
   const BmpHeader& header = info.header;
   const KUInt64 rest = length > position ? length - position : 0;
   const KUInt64 rowSize = (info.width * header.bitsPerPixel + 7) / 8;
-  if (header.compression == BmpCompression::Uncompressed || header.compression == BmpCompression::BitFields)
+  if (header.HasAllPixels())
     return rest < (info.height - 1) * header.stride + rowSize ? KErrorReportW(keEndOfStream) : KResult(0);
   constexpr KUInt64 alwaysAllowed = 1 << 26, longestRun = 255;
   return rowSize * info.height > std::max(alwaysAllowed, rest * longestRun) ? KErrorReportW(keFormat)
                                                                             : KResult(0);
 }
 
-static KResult CreateImage(HBmpInfo hInfo, KUInt32 flags, HKImage* phImage) {
-  const BmpHeader& header = hInfo->header;
+// Without a reader, the pixels stay black.
+static KResult ReadImage(HKBinaryReader hReader, const BmpInfo& info, HKImage* phImage) {
+  const BmpHeader& header = info.header;
+  const KUInt32 width = std::max(info.width, 1u), height = std::max(info.height, 1u);
+  const bool hasPixels = hReader && info.width > 0 && info.height > 0;
+  if (hReader) K_TRY(CheckLength(hReader->stream, info));
   KPixelFormat pixelFormat;
   K_TRY(header.GetPixelFormat(&pixelFormat));
-  K_TRY(
-      KImageCreate(pixelFormat, std::max(hInfo->width, 1u), std::max(hInfo->height, 1u), 0, flags, phImage));
-  (*phImage)->horzResolution = KPixelsPerInch(header.horzResolution);
-  (*phImage)->vertResolution = KPixelsPerInch(header.vertResolution);
+  KRef<KImage> image;
+  K_TRY(hasPixels && header.HasAllPixels() ? KImageCreateUnwritten(pixelFormat, width, height, 0, image.Out())
+                                           : KImageCreate(pixelFormat, width, height, 0, 0, image.Out()));
+  image->horzResolution = KPixelsPerInch(header.horzResolution);
+  image->vertResolution = KPixelsPerInch(header.vertResolution);
+  if (hasPixels) K_TRY(BmpReadPixels(hReader, header, image));
+  *phImage = image.Detach();
   return 0;
-}
-
-static KResult ReadPixels(HKBinaryReader hReader, const BmpInfo& info, HKImage hImage) {
-  return info.width > 0 && info.height > 0 ? BmpReadPixels(hReader, info.header, hImage) : KResult(0);
 }
 
 KResult BmpReader::Open(KUInt32) {
   return KBinaryReaderCreate(stream, KByteOrder::LittleEndian, reader.Out());
 }
 
-KResult BmpReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage, KBoolean* pRead) {
+KResult BmpReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBoolean* pRead) {
   K_NOT_NULL(hInfo);
   const auto hBmpInfo = static_cast<HBmpInfo>(hInfo);
   K_TRY(hBmpInfo->header.ReadFile(reader, &hInfo->width, &hInfo->height));
@@ -54,12 +57,7 @@ KResult BmpReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage,
     if (startPosition > std::numeric_limits<KInt64>::max() - offset) return KErrorReportW(keOverflow);
     K_TRY(KBinaryReaderSetPosition(reader, startPosition + offset));
   }
-  K_TRY(CheckLength(stream, *hBmpInfo));
-  KRef<KImage> image;
-  K_TRY(CreateImage(hBmpInfo, flags, image.Out()));
-  K_TRY(ReadPixels(reader, *hBmpInfo, image));
-  *phImage = image.Detach();
-  return 0;
+  return ReadImage(reader, *hBmpInfo, phImage);
 }
 
 static KResult CreateMemoryReader(const void* pData, KSizeType size, HKBinaryReader* phReader) {
@@ -70,7 +68,7 @@ static KResult CreateMemoryReader(const void* pData, KSizeType size, HKBinaryRea
 }
 
 KResult KImageCreateFromBitmapInfo(const void* pBitmapInfo, KSizeType bitmapInfoSize, const void* pBits,
-                                   KSizeType bitsSize, KUInt32 flags, HKImage* phImage) {
+                                   KSizeType bitsSize, KUInt32, HKImage* phImage) {
   K_NOT_NULL(pBitmapInfo);
   if (bitsSize > 0) K_NOT_NULL(pBits);
   K_NOT_NULL(phImage);
@@ -80,13 +78,10 @@ KResult KImageCreateFromBitmapInfo(const void* pBitmapInfo, KSizeType bitmapInfo
   K_TRY(KCreate(info.Out()));
   info->header.version = BmpVersion::Two;  // an information header
   K_TRY(info->header.ReadInformation(reader, &info->width, &info->height));
-  if (pBits) {
-    K_TRY(CreateMemoryReader(pBits, bitsSize, reader.Out()));
-    K_TRY(CheckLength(reader->stream, *info));
-  }
+  reader = nullptr;
+  if (pBits) K_TRY(CreateMemoryReader(pBits, bitsSize, reader.Out()));
   KRef<KImage> image;
-  K_TRY(CreateImage(info, flags & ~0xFF00u, image.Out()));
-  if (pBits) K_TRY(ReadPixels(reader, *info, image));
+  K_TRY(ReadImage(reader, *info, image.Out()));
   image->info = info;
   *phImage = image.Detach();
   return 0;

@@ -86,7 +86,7 @@ KResult ReadPixels(PngStream& file, HKImage hImage) {
 
 }  // namespace
 
-KResult PngReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage, KBoolean* pRead) {
+KResult PngReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBoolean* pRead) {
   K_NOT_NULL(hInfo);
   const auto hPngInfo = static_cast<HPngInfo>(hInfo);
   PngStream file(stream);
@@ -102,7 +102,7 @@ KResult PngReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage,
   const KSizeType rowSize = png_get_rowbytes(file.png, file.info);
   K_TRY(CheckLength(stream, rowSize, hPngInfo->height));
   KRef<KImage> image;
-  K_TRY(KImageCreate(pixelFormat, hPngInfo->width, hPngInfo->height, 0, flags, image.Out()));
+  K_TRY(KImageCreateUnwritten(pixelFormat, hPngInfo->width, hPngInfo->height, 0, image.Out()));
   if (image->stride < rowSize) return KErrorReportW(keFormat);
   if (KSampleFormatIsIndexed(pixelFormat))
     K_TRY(KImageSetPaletteFromMemory(image, palette.entries, palette.length * sizeof(png_color),

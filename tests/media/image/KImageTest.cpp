@@ -1,7 +1,9 @@
 #include "media/image/KImage.h"
 
+#include <algorithm>
 #include <vector>
 
+#include "core/object/KObjectPart.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -79,6 +81,25 @@ TEST(KImageTest, GivesItsPlanes) {
   EXPECT_EQ(buffers[2]->refCount, 2);
   for (KInt32 i = 0; i < count; i++) K_OK(KObjectUnref(buffers[i]));
   KMemoryFree(buffers);
+
+  KRef<KObjectPart> part;
+  K_OK(KObjectGetPart(image, "Planes", part.Out()));
+  K_OK(KCollectionGetCount(dynamic_cast<HKCollection>(HKObjectPart(part)), &count));
+  EXPECT_EQ(count, 3);
+}
+
+TEST(KImageTest, ClearsTheEndsOfRows) {
+  KRef<KImage> image;
+  for (const auto& [pixelFormat, width, cleanBytes] :
+       {std::tuple(kpfGrayscale1U, 9u, 3), {kpfGrayscale8U, 5u, 3}, {separatedRgb8U, 7u, 1}}) {
+    K_OK(KImageCreate(pixelFormat, width, 100, 0, 0, image.Out()));
+    for (const auto& plane : image->planes) std::ranges::fill(KBufferBytes(plane), KUInt8(255));
+    image = nullptr;  // the next one gets its memory
+    K_OK(KImageCreateUnwritten(pixelFormat, width, 100, 0, image.Out()));
+    for (KInt32 plane = 0; plane < image->planeCount; plane++)
+      for (KUInt32 y = 0; y < 100; y++)
+        for (KInt32 i = 1; i <= cleanBytes; i++) ASSERT_EQ(image->Row(y, plane)[image->stride - i], 0);
+  }
 }
 
 TEST(KImageTest, TakesBuffersThatAreLargeEnough) {
