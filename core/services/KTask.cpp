@@ -6,6 +6,20 @@ namespace {
 
 constexpr KInt32 maxMetricsNameLength = 32;
 
+// Thousands of tasks come and go together. The memory of those that have gone is kept for the next, as fresh
+// pages would cost more than all the rest of making them.
+struct Spare {
+  Spare* next;
+};
+#ifdef __SANITIZE_ADDRESS__
+constexpr KInt32 maxSpareCount = 0;  // whoever uses a task that has gone is to be found
+#else
+constexpr KInt32 maxSpareCount = 1 << 14;
+#endif
+std::mutex spareLock;
+Spare* spares;
+KInt32 spareCount;
+
 #define K_RUNNING(hTask)                                                                                \
   do {                                                                                                  \
     K_NOT_NULL(hTask);                                                                                  \
@@ -97,6 +111,29 @@ constexpr KMethod constructors[] = {KMethodOf<KTaskCreate>(u"KTaskCreate")};
 K_OBJECT_TYPE(KTask, KObject, .constructors = constructors)
 
 KTask::~KTask() = default;
+
+void* KTask::operator new(KSizeType size, const std::nothrow_t&) noexcept {
+  {
+    const std::lock_guard guard(spareLock);
+    if (spares) {
+      spareCount--;
+      return std::exchange(spares, spares->next);
+    }
+  }
+  return ::operator new(size, std::nothrow);
+}
+
+void KTask::operator delete(void* pTask) noexcept {
+  {
+    const std::lock_guard guard(spareLock);
+    if (spareCount < maxSpareCount) {
+      spareCount++;
+      spares = new (pTask) Spare{spares};
+      return;
+    }
+  }
+  ::operator delete(pTask);
+}
 
 KResult KTaskCreate(KTaskProc pProc, KInt32 affinity, HKValue hObject, HKTask* phTask) {
   K_NOT_NULL(pProc);

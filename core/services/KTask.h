@@ -27,7 +27,7 @@ class KTaskPool;
 using HKTask = KTask*;
 using KTaskProc = KResult (*)(HKTask hTask);
 
-struct KTask final : KObject {  // small: there are thousands of them at a time
+struct KTask final : KObject {
   KTaskProc proc = nullptr;
   KInt32 affinity = -1;  // a worker's index; -1: any
   bool isExclusive = false;
@@ -49,6 +49,8 @@ struct KTask final : KObject {  // small: there are thousands of them at a time
   std::unique_ptr<KTaskChildren> children;      // made for the first one
 
   ~KTask() override;
+  static void* operator new(KSizeType size, const std::nothrow_t&) noexcept;
+  static void operator delete(void* pTask) noexcept;
 };
 K_DECLARE_TYPE(KTask);
 
