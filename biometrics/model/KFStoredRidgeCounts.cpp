@@ -107,11 +107,15 @@ template <class Form>
   out = to;
 }
 
+// Whether all indexes name minutiae, or none.
 template <class Form>
-[[gnu::always_inline]] inline void ReadPairs(KFMinutiaNeighbor* slots, KInt32 count, KFByteReader& in) {
+[[gnu::always_inline]] inline bool ReadPairs(KFMinutiaNeighbor* slots, KInt32 count, KInt32 minutiaCount,
+                                             KFByteReader& in) {
   using Index = typename Form::Index;
-  const auto put = [](KFMinutiaNeighbor& slot, SlotBits bits) {
+  KInt32 room = 0;  // negative once an index is too large
+  const auto put = [&](KFMinutiaNeighbor& slot, SlotBits bits) {
     std::memcpy(static_cast<void*>(&slot), &bits, sizeof slot);
+    room |= minutiaCount - 1 - KInt32(bits);
   };
   KFByteReader from = in;
 #pragma GCC unroll 4
@@ -122,35 +126,7 @@ template <class Form>
     if (i + 1 < count) put(slots[i + 1], Form::IndexBits(second) | Form::Second(counts));
   }
   in = from;
-}
-
-// Whether all indexes in the pairs name minutiae, or none. Three vectors hold whole pairs.
-template <class Form>
-bool AreIndexesValid(const KFSubRecord& subRecord, KInt32 pairCount, const KUInt8* data) {
-  using Word = typename Form::Index;  // a pair has three: two indexes and the counts
-  static_assert(sizeof(typename Form::Counts) == sizeof(Word));
-  using Words [[gnu::vector_size(16)]] = Word;
-  constexpr KInt32 vectorCount = 3, blockSize = vectorCount * sizeof(Words);
-  Words most[vectorCount] = {};  // minutiae that an index in this place needs; an empty one needs none
-  const auto lookAt = [&](const KUInt8* block) {
-    Words words[vectorCount];
-    std::memcpy(words, block, sizeof words);
-    for (KInt32 i = 0; i < vectorCount; i++) {
-      const Words needed = words[i] + 1;
-      most[i] = needed > most[i] ? needed : most[i];
-    }
-  };
-  KInt32 size = pairCount * namedPairSize<Form>;
-  for (; size >= blockSize; size -= blockSize, data += blockSize) lookAt(data);
-  KUInt8 rest[blockSize];
-  std::memset(rest, 255, sizeof rest);
-  std::copy_n(data, size, rest);
-  lookAt(rest);
-  Word each[blockSize / sizeof(Word)];
-  std::memcpy(each, most, sizeof each);
-  for (KSizeType i = 0; i < std::size(each); i++)
-    if (i % 3 != 2 && each[i] > subRecord.minutiae.count) return false;
-  return true;
+  return room >= 0;
 }
 
 template <class Form, KInt32 sectorCount>
@@ -162,12 +138,11 @@ void WriteSectors(const KFSubRecord& subRecord, bool areNamed, KFByteWriter& out
 
 template <class Form, KInt32 sectorCount>
 bool ReadSectors(KFSubRecord& subRecord, bool areNamed, KFByteReader& in) {
-  if (areNamed && !AreIndexesValid<Form>(subRecord, subRecord.neighbors.count * sectorCount / 2, in.at))
-    return false;
+  bool areValid = true;
   for (KFNeighbors& entry : subRecord.neighbors) {
     entry.count = sectorCount;
     if (areNamed) {
-      ReadPairs<Form>(entry.slots, sectorCount, in);
+      areValid &= ReadPairs<Form>(entry.slots, sectorCount, subRecord.minutiae.count, in);
       continue;
     }
     for (KInt32 i = 0; i < sectorCount; i += 2) {
@@ -176,7 +151,7 @@ bool ReadSectors(KFSubRecord& subRecord, bool areNamed, KFByteReader& in) {
       entry.slots[i + 1].ridgeCount = KUInt8(Form::Second(counts) >> 32);
     }
   }
-  return true;
+  return areValid;
 }
 
 template <class Form>
@@ -197,9 +172,9 @@ bool ReadFree(KFSubRecord& subRecord, KFByteReader& in) {
     entry.count = KUInt8(in.Get<Count>());
     if (entry.count > KFNeighbors::capacity || in.end - in.at < (entry.count + 1) / 2 * namedPairSize<Form>)
       return false;
-    ReadPairs<Form>(entry.slots, entry.count, in);
+    if (!ReadPairs<Form>(entry.slots, entry.count, subRecord.minutiae.count, in)) return false;
     for (KInt32 i = 0; i < entry.count; i++)
-      if (KUInt32(entry.slots[i].index) >= KUInt32(subRecord.minutiae.count)) return false;
+      if (entry.slots[i].index == -1) return false;
   }
   return true;
 }
