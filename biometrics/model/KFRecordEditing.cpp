@@ -65,12 +65,11 @@ KResult GetBounds(HKFRecord hRecord, bool withPoints, KInt32* pMinX, KInt32* pMi
 }
 
 template <class T>
-KResult CropPoints(KListOf<T>& points, KInt32 x, KInt32 y, KInt32 width, KInt32 height) {
+KResult CropPoints(KListOf<T>& points, const KFArea& area) {
   KInt32 kept = 0;
   for (T point : points) {
-    if (point.x < x || point.x - x >= width || point.y < y || point.y - y >= height) continue;
-    point.x = KUInt16(point.x - x);
-    point.y = KUInt16(point.y - y);
+    if (!area.Holds(point)) continue;
+    area.MoveToOrigin(point);
     points[kept++] = point;
   }
   return points.SetCount(kept);
@@ -124,9 +123,10 @@ KResult KFRecordCrop(HKFRecord hRecord, KInt32 x, KInt32 y, KInt32 width, KInt32
   if (y > K_INT_MAX - height) return KErrorReportW(keArgumentOutOfRange, u"y and height are out of range");
   K_TRY(ForEachSubRecord(hRecord,
                          [=](HKFSubRecord h) { return KFSubRecordCrop(h, x, y, width, height, true); }));
-  K_TRY(CropPoints(hRecord->cores, x, y, width, height));
-  K_TRY(CropPoints(hRecord->doubleCores, x, y, width, height));
-  return CropPoints(hRecord->deltas, x, y, width, height);
+  const KFArea area{x, y, width, height};
+  K_TRY(CropPoints(hRecord->cores, area));
+  K_TRY(CropPoints(hRecord->doubleCores, area));
+  return CropPoints(hRecord->deltas, area);
 }
 
 KResult KFRecordApplyRidgeCountsType(HKFRecord hRecord) {

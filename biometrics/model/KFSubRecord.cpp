@@ -213,18 +213,13 @@ KResult KFSubRecordRemoveMinutiae(HKFSubRecord hSubRecord, const KInt32* arAreMi
 KResult KFSubRecordCrop(HKFSubRecord hSubRecord, KInt32 x, KInt32 y, KInt32 width, KInt32 height,
                         KBoolean shift) {
   K_SUB_RECORD(hSubRecord);
+  const KFArea area{x, y, width, height};
   KListOf<KInt32> areOutside;
   K_TRY(areOutside.SetCount(hSubRecord->minutiae.count));
-  for (KInt32 i = 0; i < areOutside.count; i++) {
-    const KFMinutia& minutia = hSubRecord->minutiae[i];
-    areOutside[i] = minutia.x < x || minutia.x - x >= width || minutia.y < y || minutia.y - y >= height;
-  }
+  for (KInt32 i = 0; i < areOutside.count; i++) areOutside[i] = !area.Holds(hSubRecord->minutiae[i]);
   if (areOutside.count > 0) K_TRY(KFSubRecordRemoveMinutiae(hSubRecord, areOutside.begin()));
   if (shift)
-    for (KFMinutia& minutia : hSubRecord->minutiae) {
-      minutia.x = KUInt16(minutia.x - x);
-      minutia.y = KUInt16(minutia.y - y);
-    }
+    for (KFMinutia& minutia : hSubRecord->minutiae) area.MoveToOrigin(minutia);
   return 0;
 }
 

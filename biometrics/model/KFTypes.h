@@ -63,3 +63,15 @@ struct KFDoubleCore {
 };
 static_assert(sizeof(KFDoubleCore) == 4);
 K_DECLARE_TYPE(KFDoubleCore);
+
+struct KFArea {  // that a record is cropped to
+  KInt32 x, y, width, height;
+
+  bool Holds(const auto& point) const {
+    return point.x >= x && point.x - x < width && point.y >= y && point.y - y < height;
+  }
+  void MoveToOrigin(auto& point) const {
+    point.x = KUInt16(point.x - x);
+    point.y = KUInt16(point.y - y);
+  }
+};
