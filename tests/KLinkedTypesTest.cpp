@@ -111,11 +111,13 @@ void CheckCollection(const std::string& name, const KCollectionMember& member, H
   const bool isTaken = member.insert(hObject, count, item.data()) >= 0;
   ASSERT_GE(member.getCount(hObject, &countWithItem), 0) << name;
   EXPECT_EQ(countWithItem, count + isTaken) << name;
-  if (isTaken) {
+  if (isTaken) {  // and filled in, where it is blank
+    EXPECT_GE(member.get(hObject, count, item.data()), 0) << name << ": " << KTestLastError();
+    if (member.set) EXPECT_GE(member.set(hObject, count, item.data()), 0) << name << ": " << KTestLastError();
     EXPECT_GE(member.get(hObject, count, read.data()), 0) << name << ": " << KTestLastError();
     EXPECT_EQ(std::memcmp(read.data(), item.data(), size), 0) << name << " gives another item than it took";
-    EXPECT_GE(KTypeDisposeValue(hItemType, read.data(), size), 0) << name;
-    if (member.set) EXPECT_GE(member.set(hObject, count, item.data()), 0) << name << ": " << KTestLastError();
+    for (auto* pItem : {item.data(), read.data()})
+      EXPECT_GE(KTypeDisposeValue(hItemType, pItem, size), 0) << name;
     EXPECT_GE(member.removeAt(hObject, count), 0) << name << ": " << KTestLastError();
   }
   EXPECT_LT(member.removeAt(hObject, count), 0) << name << " removes what it doesn't have";

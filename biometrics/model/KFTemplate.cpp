@@ -22,10 +22,11 @@ KResult CreateRecord(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, H
 }
 
 constexpr KMember properties[] = {KPropertyOf<KFTemplateGetIsPalm>(u"IsPalm")};
+constexpr KCollectionMember collections[] = {K_OBJECT_COLLECTION_OF(KFTemplate, Record, Records, KFRecord)};
 
 }  // namespace
 
-K_OBJECT_TYPE(KFTemplate, KObject, .properties = properties)
+K_OBJECT_TYPE(KFTemplate, KObject, .properties = properties, .collections = collections)
 K_OBJECT_COLLECTION(KFTemplate, hTemplate, Record, Records, KFRecord, hTemplate->records,
                     KRecordTemplateCheckRoom)
 

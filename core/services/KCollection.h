@@ -154,8 +154,19 @@ KResult KCollectionCheck(auto check, O* hOwner, const T& value, KInt32 replacedI
     return (list).Insert(index, KRef<Type>(hValue));                            \
   }
 
-// Its row among the collections of the owner's type.
+// An operation that takes the item itself, for a row, whose operations take its address.
+template <auto put, class O, class T>
+KResult KCollectionPut(O* hOwner, KInt32 index, const T* pItem) {
+  return put(hOwner, index, *pItem);
+}
+
+// Their rows among the collections of the owner's type.
 #define K_COLLECTION_OF(Owner, Item, Items)                                                                 \
   KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, Owner##Get##Item##Capacity,                      \
                 Owner##Set##Item##Capacity, Owner##Set##Item, Owner##Insert##Item, Owner##Remove##Item##At, \
+                Owner##Clear##Items>(u"" #Items)
+#define K_OBJECT_COLLECTION_OF(Owner, Item, Items, Type)                                    \
+  KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item##Ex, Owner##Get##Item##Capacity,  \
+                Owner##Set##Item##Capacity, KCollectionPut<Owner##Set##Item, Owner, Type*>, \
+                KCollectionPut<Owner##Insert##Item, Owner, Type*>, Owner##Remove##Item##At, \
                 Owner##Clear##Items>(u"" #Items)

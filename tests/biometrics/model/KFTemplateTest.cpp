@@ -1,5 +1,6 @@
 #include "biometrics/model/KFTemplate.h"
 
+#include "core/object/KObjectPart.h"
 #include "tests/biometrics/model/StoredTemplates.h"
 
 namespace {
@@ -195,4 +196,21 @@ TEST(KFTemplateTest, HoldsSoManyRecords) {
   EXPECT_EQ(Load(Save(full))->records.count, kftMaxRecordCount);
   K_OK(KFTemplateRemoveRecordAt(full, 0));
   K_OK(KFTemplateInsertRecord(full, 0, record));
+}
+
+TEST(KFTemplateTest, ItsRecordsAreReachedByName) {
+  const KRef<KFTemplate> fingers = NewTemplate(false);
+  const KRef<KFRecord> first = NewRecord(), second = NewRecord();
+  KRef<KObjectPart> part;
+  KRef<KValue> firstValue, secondValue;
+  K_OK(KObjectGetPart(fingers, u"Records", part.Out()));
+  const auto records = dynamic_cast<HKCollection>(static_cast<HKObjectPart>(part));
+  K_OK(KValueFromObject(KFRecordTypeOf, first, KAttributes::None, firstValue.Out()));
+  K_OK(KValueFromObject(KFRecordTypeOf, second, KAttributes::None, secondValue.Out()));
+  K_OK(KCollectionInsertItem(records, 0, firstValue));
+  K_OK(KCollectionInsertItem(records, 0, firstValue));
+  K_OK(KCollectionSetItem(records, 1, secondValue));
+  KRef<KFRecord> found;
+  K_OK(KFTemplateGetRecordEx(fingers, 1, found.Out()));
+  EXPECT_TRUE(found.operator->() == second.operator->());
 }
