@@ -154,8 +154,8 @@ bool KFImpressionTypeIsFinger(KFImpressionType value) {
 KResult KFPositionIsSupported(KFPosition value, const KFPosition* arSupportedPositions, KInt32 count,
                               KBoolean* pResult) {
   K_VALID(KFPositionIsValid(value), value);
+  if (count != 0) K_NOT_NULL(arSupportedPositions);
   K_NOT_NEGATIVE(count);
-  if (count > 0) K_NOT_NULL(arSupportedPositions);
   K_NOT_NULL(pResult);
   *pResult = std::any_of(arSupportedPositions, arSupportedPositions + count,
                          [=](Position entry) { return entry == value || Covers(entry, value); });
@@ -165,8 +165,8 @@ KResult KFPositionIsSupported(KFPosition value, const KFPosition* arSupportedPos
 KResult KFPositionGetParts(KFPosition value, const KFPosition* arMissingPositions,
                            KInt32 missingPositionCount, KFPosition* arValue, KInt32 valueLength) {
   K_VALID_ENUM(value);
+  if (missingPositionCount != 0) K_NOT_NULL(arMissingPositions);
   K_NOT_NEGATIVE(missingPositionCount);
-  if (missingPositionCount > 0) K_NOT_NULL(arMissingPositions);
   KUInt64 missing = 0;
   for (KInt32 i = 0; i < missingPositionCount; i++) {
     const Position position = arMissingPositions[i];
@@ -216,8 +216,8 @@ KResult KFImpressionTypeIsSupported(KFImpressionType value,
                                     const KFImpressionType* arSupportedImpressionTypes, KInt32 count,
                                     KBoolean* pResult) {
   K_VALID(KFImpressionTypeIsValid(value), value);
+  if (count != 0) K_NOT_NULL(arSupportedImpressionTypes);
   K_NOT_NEGATIVE(count);
-  if (count > 0) K_NOT_NULL(arSupportedImpressionTypes);
   K_NOT_NULL(pResult);
   *pResult =
       std::any_of(arSupportedImpressionTypes, arSupportedImpressionTypes + count, [=](Impression entry) {

@@ -6,46 +6,6 @@
 
 namespace {
 
-// What a collection accepts: valid values, and no more than it may hold.
-KResult InvalidValue() { return KErrorReportW(keArgument, u"Value pValue points to is invalid", u"pValue"); }
-KResult CheckRoom(KInt32 count, KInt32 maxCount, KInt32 replacedIndex) {
-  return replacedIndex >= 0 || count < maxCount ? KResult(0) : KErrorReportW(keInvalidOperation);
-}
-KInt32 MaxPointCount(HKFRecord hRecord) { return hRecord->IsPalm() ? 255 : 15; }
-bool IsAngle(KInt32 angle) { return angle >= kfNoAngle && angle <= 255; }
-
-KResult CheckCore(HKFRecord hRecord, const KFCore& value, KInt32 replacedIndex) {
-  if (!hRecord->HoldsPoint(value.x, value.y) || !IsAngle(value.angle)) return InvalidValue();
-  return CheckRoom(hRecord->cores.count, MaxPointCount(hRecord), replacedIndex);
-}
-KResult CheckDelta(HKFRecord hRecord, const KFDelta& value, KInt32 replacedIndex) {
-  if (!hRecord->HoldsPoint(value.x, value.y) || !IsAngle(value.angle1) || !IsAngle(value.angle2) ||
-      !IsAngle(value.angle3))
-    return InvalidValue();
-  return CheckRoom(hRecord->deltas.count, MaxPointCount(hRecord), replacedIndex);
-}
-KResult CheckDoubleCore(HKFRecord hRecord, const KFDoubleCore& value, KInt32 replacedIndex) {
-  if (!hRecord->HoldsPoint(value.x, value.y)) return InvalidValue();
-  return CheckRoom(hRecord->doubleCores.count, MaxPointCount(hRecord), replacedIndex);
-}
-KResult CheckQualityBlock(HKFRecord hRecord, const KBiometricQualityBlock& value, KInt32 replacedIndex) {
-  const KListOf<KBiometricQualityBlock>& blocks = hRecord->qualityBlocks;
-  KBoolean isValid;
-  K_TRY(KBiometricQualityBlockIsValid(&value, &isValid));
-  if (!isValid) return InvalidValue();
-  K_TRY(KBiometricQualityBlockCheckUnique(blocks.begin(), blocks.count, value, replacedIndex));
-  return CheckRoom(blocks.count, 255, replacedIndex);
-}
-
-bool IsRecordPosition(KFPosition value) { return KFPositionIsSingleFinger(value) || KFPositionIsPalm(value); }
-
-KResult CheckPosition(HKFRecord hRecord, KFPosition value) {
-  const bool isValid =
-      IsRecordPosition(value) && KFPositionIsCompatibleWithImpressionType(value, hRecord->impressionType);
-  K_ARGUMENT(isValid, value, keArgumentEnum, "is an invalid enum value");
-  return 0;
-}
-
 // A record without features may become one of the other kind.
 bool IsEmpty(const KFRecord& record) {
   return record.possiblePositions.count + record.cores.count + record.deltas.count +
@@ -83,10 +43,16 @@ constexpr KMember properties[] = {
 };
 
 constexpr KCollectionMember collections[] = {
+    K_COLLECTION_OF(KFRecord, Minutia, Minutiae),
     K_COLLECTION_OF(KFRecord, Core, Cores),
     K_COLLECTION_OF(KFRecord, Delta, Deltas),
     K_COLLECTION_OF(KFRecord, DoubleCore, DoubleCores),
+    KCollectionOf<KFRecordGetPossiblePositionCount, KFRecordGetPossiblePosition, nullptr, nullptr,
+                  KCollectionPut<KFRecordSetPossiblePosition, KFRecord, KFPosition>,
+                  KCollectionPut<KFRecordInsertPossiblePosition, KFRecord, KFPosition>,
+                  KFRecordRemovePossiblePositionAt, KFRecordClearPossiblePositions>(u"PossiblePositions"),
     K_COLLECTION_OF(KFRecord, QualityBlock, QualityBlocks),
+    KArrayCollectionOf<KFRecordGetMinutiaCount, KFRecordGetMinutiaNeighbors>(u"MinutiaeNeighbors"),
 };
 
 }  // namespace
@@ -144,12 +110,26 @@ KResult KFRecord::Clone(HKObject* phClone) {
 
 // The last coordinate whose pixel, rounded, lies inside the image.
 static KInt32 MaxCoordinate(const KFRecord& record, KInt32 pixelCount, KInt32 resolution) {
-  const KInt32 limit = record.CoordinateLimit();
+  const KInt32 limit = record.IsPalm() ? 16383 : 2047;
   if (record.flags & KFR_UNBOUNDED_COORDINATES) return limit;
   return std::min(limit, (500 * pixelCount - 251) / resolution);
 }
 KInt32 KFRecord::MaxX() const { return MaxCoordinate(*this, width, horzResolution); }
 KInt32 KFRecord::MaxY() const { return MaxCoordinate(*this, height, vertResolution); }
+
+static bool IsAngle(KInt32 angle) { return angle >= kfNoAngle && angle <= 255; }
+bool KFRecord::Accepts(const KFCore& core) const { return HoldsPoint(core.x, core.y) && IsAngle(core.angle); }
+bool KFRecord::Accepts(const KFDelta& delta) const {
+  return HoldsPoint(delta.x, delta.y) && IsAngle(delta.angle1) && IsAngle(delta.angle2) &&
+         IsAngle(delta.angle3);
+}
+bool KFRecord::Accepts(const KFDoubleCore& doubleCore) const {
+  return HoldsPoint(doubleCore.x, doubleCore.y);
+}
+bool KFRecord::Accepts(KFPosition value) const {
+  return (KFPositionIsSingleFinger(value) || KFPositionIsPalm(value)) &&
+         KFPositionIsCompatibleWithImpressionType(value, impressionType);
+}
 
 KResult KFRecordCreateEx(KBoolean isPalm, KUInt16 width, KUInt16 height, KUInt16 horzResolution,
                          KUInt16 vertResolution, KUInt32 flags, HKFRecord* phRecord) {
@@ -243,7 +223,7 @@ KResult KFRecordSetRequiresUpdate(HKFRecord hRecord, KBoolean value) {
 
 KResult KFRecordSetPosition(HKFRecord hRecord, KFPosition value) {
   K_NOT_NULL(hRecord);
-  K_TRY(CheckPosition(hRecord, value));
+  K_ARGUMENT(hRecord->Accepts(value), value, keArgumentEnum, "is an invalid enum value");
   return KSet(hRecord, hRecord->position, value, u"Position");
 }
 
@@ -339,110 +319,4 @@ KResult KFRecordSetMinutiaFormat(HKFRecord hRecord, KFMinutiaFormat value) {
     }
   if (added != Format::None) hRecord->requiresUpdate = true;
   return KSet(hRecord, hRecord->minutiaFormat, value, u"MinutiaFormat");
-}
-
-K_COLLECTION(KFRecord, hRecord, Core, Cores, KFCore, hRecord->cores, CheckCore)
-K_COLLECTION(KFRecord, hRecord, Delta, Deltas, KFDelta, hRecord->deltas, CheckDelta)
-K_COLLECTION(KFRecord, hRecord, DoubleCore, DoubleCores, KFDoubleCore, hRecord->doubleCores, CheckDoubleCore)
-K_COLLECTION(KFRecord, hRecord, QualityBlock, QualityBlocks, KBiometricQualityBlock, hRecord->qualityBlocks,
-             CheckQualityBlock)
-
-KResult KFRecordGetPossiblePositionCount(HKFRecord hRecord, KInt32* pValue) {
-  K_GET(hRecord, possiblePositions.count, pValue);
-}
-
-KResult KFRecordGetPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition* pValue) {
-  K_NOT_NULL(hRecord);
-  return KCollectionGet(hRecord->possiblePositions, index, pValue);
-}
-
-KResult KFRecordSetPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition value) {
-  K_NOT_NULL(hRecord);
-  K_INDEX(index, hRecord->possiblePositions.count);
-  K_TRY(CheckPosition(hRecord, value));
-  hRecord->possiblePositions[index] = value;
-  return 0;
-}
-
-KResult KFRecordGetPossiblePositionsEx(HKFRecord hRecord, KFPosition** parValues, KInt32* pValueCount) {
-  K_NOT_NULL(hRecord);
-  return KCollectionToArray(hRecord->possiblePositions, parValues, pValueCount);
-}
-
-KResult KFRecordAddPossiblePositionEx(HKFRecord hRecord, KFPosition value, KInt32* pIndex) {
-  K_NOT_NULL(hRecord);
-  const KInt32 index = hRecord->possiblePositions.count;
-  K_TRY(KFRecordInsertPossiblePosition(hRecord, index, value));
-  if (pIndex) *pIndex = index;
-  return 0;
-}
-
-KResult KFRecordInsertPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition value) {
-  K_NOT_NULL(hRecord);
-  K_TRY(CheckPosition(hRecord, value));
-  K_TRY(CheckRoom(hRecord->possiblePositions.count, 255, -1));
-  return hRecord->possiblePositions.Insert(index, value);
-}
-
-KResult KFRecordRemovePossiblePositionAt(HKFRecord hRecord, KInt32 index) {
-  K_NOT_NULL(hRecord);
-  return hRecord->possiblePositions.RemoveAt(index);
-}
-
-KResult KFRecordClearPossiblePositions(HKFRecord hRecord) {
-  K_NOT_NULL(hRecord);
-  return hRecord->possiblePositions.Clear();
-}
-
-// The minutiae that a record shows are those of its main sub-record.
-#define K_MAIN(Operation, Parameters, ...)                                            \
-  KResult KFRecord##Operation Parameters {                                            \
-    K_NOT_NULL(hRecord);                                                              \
-    K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));                                 \
-    return KFSubRecord##Operation(hRecord->subRecords[0] __VA_OPT__(, ) __VA_ARGS__); \
-  }
-K_MAIN(GetMinutiaCount, (HKFRecord hRecord, KInt32* pValue), pValue)
-K_MAIN(GetMinutia, (HKFRecord hRecord, KInt32 index, KFMinutia* pValue), index, pValue)
-K_MAIN(SetMinutia, (HKFRecord hRecord, KInt32 index, const KFMinutia* pValue), index, pValue)
-K_MAIN(GetMinutiaCapacity, (HKFRecord hRecord, KInt32* pValue), pValue)
-K_MAIN(SetMinutiaCapacity, (HKFRecord hRecord, KInt32 value), value)
-K_MAIN(InsertMinutia, (HKFRecord hRecord, KInt32 index, const KFMinutia* pValue), index, pValue)
-K_MAIN(RemoveMinutiaAt, (HKFRecord hRecord, KInt32 index), index)
-K_MAIN(ClearMinutiae, (HKFRecord hRecord))
-K_MAIN(GetMinutiaNeighborCount, (HKFRecord hRecord, KInt32 minutiaIndex, KInt32* pValue), minutiaIndex,
-       pValue)
-K_MAIN(GetMinutiaNeighbor, (HKFRecord hRecord, KInt32 minutiaIndex, KInt32 index, KFMinutiaNeighbor* pValue),
-       minutiaIndex, index, pValue)
-K_MAIN(SetMinutiaNeighbor,
-       (HKFRecord hRecord, KInt32 minutiaIndex, KInt32 index, const KFMinutiaNeighbor* pValue), minutiaIndex,
-       index, pValue)
-
-KResult KFRecordGetMinutiae(HKFRecord hRecord, KFMinutia** parValues, KInt32* pValueCount) {
-  K_NOT_NULL(hRecord);
-  K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));
-  return KCollectionToArray(hRecord->subRecords[0]->minutiae, parValues, pValueCount);
-}
-
-KResult KFRecordAddMinutia(HKFRecord hRecord, const KFMinutia* pValue, KInt32* pIndex) {
-  K_NOT_NULL(hRecord);
-  K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));
-  const KInt32 index = hRecord->subRecords[0]->minutiae.count;
-  K_TRY(KFRecordInsertMinutia(hRecord, index, pValue));
-  if (pIndex) *pIndex = index;
-  return 0;
-}
-
-KResult KFRecordGetMinutiaNeighbors(HKFRecord hRecord, KInt32 minutiaIndex, KFMinutiaNeighbor** parValues,
-                                    KInt32* pValueCount) {
-  K_NOT_NULL(hRecord);
-  K_NOT_NULL(parValues);
-  K_NOT_NULL(pValueCount);
-  KFMinutiaNeighbor values[KFNeighbors::capacity];
-  const KResult count =
-      KFSubRecordGetMinutiaNeighbors(hRecord->subRecords[0], minutiaIndex, values, KFNeighbors::capacity);
-  K_TRY(count);
-  void* pValues = nullptr;
-  K_TRY(KMemoryCopyValuesAlloc(sizeof values[0], nullptr, values, count, &pValues, pValueCount));
-  *parValues = static_cast<KFMinutiaNeighbor*>(pValues);
-  return 0;
 }

@@ -68,10 +68,14 @@ struct KFRecord final : KObject {
   bool IsPalm() const { return KFPositionIsPalm(position); }
   bool Has(KInt32 subRecord) const { return subRecord == 0 || KInt32(subRecordTypes) >> (subRecord - 1) & 1; }
   KInt32 MaxMinutiaCount() const { return IsPalm() ? 65535 : 255; }  // of one sub-record
-  KInt32 CoordinateLimit() const { return IsPalm() ? 16383 : 2047; }
+  KInt32 MaxPointCount() const { return IsPalm() ? 255 : 15; }       // of cores, deltas or double cores
   KInt32 MaxX() const;  // of features, which lie inside the image
   KInt32 MaxY() const;
   bool HoldsPoint(KInt32 x, KInt32 y) const { return x <= MaxX() && y <= MaxY(); }
+  bool Accepts(const KFCore& core) const;
+  bool Accepts(const KFDelta& delta) const;
+  bool Accepts(const KFDoubleCore& doubleCore) const;
+  bool Accepts(KFPosition value) const;  // as its own or a possible one
 };
 K_DECLARE_TYPE(KFRecord);
 

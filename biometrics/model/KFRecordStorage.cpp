@@ -136,6 +136,7 @@ KResult KFRecordCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUIn
 KResult KFRecordReadFromMemory(HKFRecord hRecord, const void* pBuffer, KSizeType bufferSize, KUInt32 flags,
                                KSizeType* pSize) {
   K_NOT_NULL(hRecord);
+  K_NOT_NULL(pBuffer);
   if (!(hRecord->flags & KFR_PACKED_NEIGHBORS)) return KErrorReportW(keInvalidOperation);
   KSizeType size = 0;
   if (pSize) *pSize = 0;
@@ -159,16 +160,16 @@ KResult KFRecordGetFormatVersion(const void* pBuffer, KSizeType bufferSize, KUIn
 KResult KFRecordGetPositionFromMemory(const void* pBuffer, KSizeType bufferSize, KFPosition* pValue) {
   constexpr KSizeType offsets[] = {0, 0, 15, 11};
   Stored stored;
-  K_NOT_NULL(pValue);
   K_TRY(Recognize(pBuffer, bufferSize, &stored));
+  K_NOT_NULL(pValue);
   *pValue = stored.major == 1 ? KFPosition::Unknown : KFPosition(stored.data[offsets[stored.major]]);
   return 0;
 }
 
 KResult KFRecordGetSizeFromMemory(const void* pBuffer, KSizeType bufferSize, KSizeType* pValue) {
   Stored stored;
-  K_NOT_NULL(pValue);
   K_TRY(Recognize(pBuffer, bufferSize, &stored));
+  K_NOT_NULL(pValue);
   *pValue = stored.Size();
   return 0;
 }

@@ -82,7 +82,7 @@ KResult Save(const KFSaving& saving, KInt64, KFByteWriter& out) {
   const KFRecord& record = saving.record;
   const Contents contents(saving);
   const Origin& origin = contents.origin;
-  K_TRY(KFStoredPointsCheck(record));
+  K_TRY(KFStoredPointsCheck(saving));
   K_TRY(KFStoredMinutiaeCheck(contents.subRecord));
   const KUInt32 packedOrigin = KUInt32(origin.y + coordinateCount) | KUInt32(origin.x + coordinateCount)
                                                                          << 12;

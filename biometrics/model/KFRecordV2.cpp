@@ -101,7 +101,9 @@ void SavePoints(const KFSaving& saving, KFByteWriter& out) {
 
 KResult Save(const KFSaving& saving, KInt64 size, KFByteWriter& out) {
   const KFRecord& record = saving.record;
-  K_TRY(KFStoredPointsCheck(record));
+  K_TRY(KFStoredPointsCheck(saving));
+  if (!std::ranges::all_of(record.possiblePositions, KFPositionIsSingleFinger))
+    return KErrorReportW(keArgument);  // a palm could not be loaded again
   out.Put(kfRecordMagic);
   out.Put<KUInt8>(0x28);
   out.Put<KUInt16>(KUInt16(size));
@@ -302,6 +304,11 @@ KResult Load(KFLoading& loading, KSizeType* pSize) {
 
 constinit const KFRecordVersion kfRecordVersion2{CheckSize, Load, GetSize, Save};
 
+static void SwapTypes(KFSubRecord& subRecord) {
+  for (KFMinutia& m : subRecord.minutiae)
+    if (m.type != KFMinutiaType::Unknown) m.type = KFMinutiaType(3 - KInt32(m.type));
+}
+
 bool KFMinutiaeDecodeV2(const KFStoredFormat& format, KFSubRecord& subRecord) {
   const KInt32 hasQuality = KHas(format.minutiaFormat, Format::HasQuality),
                hasCurvature = KHas(format.minutiaFormat, Format::HasCurvature),
@@ -310,21 +317,23 @@ bool KFMinutiaeDecodeV2(const KFStoredFormat& format, KFSubRecord& subRecord) {
   const KInt32 qualityAt = hasQuality ? 4 : 0, curvatureAt = hasCurvature ? 4 + hasQuality : 0,
                gAt = hasG ? 4 + hasQuality + hasCurvature : 0;
   const KUInt8 qualityMask = hasQuality ? 255 : 0, noCurvature = hasCurvature ? 0 : 255, noG = hasG ? 0 : 255;
-  const KUInt32 swap = subRecord.stored.areTypesSwapped ? 3 : 0;
   const KInt32 maxX = format.maxX, maxY = format.maxY, size = format.minutiaSize;  // stores of bytes end here
   const KUInt8* in = subRecord.stored.minutiae;
-  bool areValid = true;
+  KInt32 room = 0;  // below all limits: negative once one is passed
   for (KFMinutia& m : subRecord.minutiae) {
-    const KUInt32 bits = KFBytesAt<KUInt32>(in), type = bits >> 8 & 3;
-    m.x = UnpackX(bits);
-    m.y = UnpackY(bits);
-    m.type = KFMinutiaType(type == 0 ? 0 : type ^ swap);
+    const KUInt32 bits = KFBytesAt<KUInt32>(in);
+    const KInt32 x = UnpackX(bits), y = UnpackY(bits), type = bits >> 8 & 3,
+                 quality = in[qualityAt] & qualityMask;
+    m.x = KUInt16(x);
+    m.y = KUInt16(y);
+    m.type = KFMinutiaType(type);
     m.angle = KUInt8(bits);
-    m.quality = in[qualityAt] & qualityMask;
+    m.quality = KUInt8(quality);
     m.curvature = in[curvatureAt] | noCurvature;
     m.g = in[gAt] | noG;
-    areValid &= (m.x <= maxX) & (m.y <= maxY) & (type != 3) & (m.quality <= 100);
+    room |= (maxX - x) | (maxY - y) | (2 - type) | (100 - quality);
     in += size;
   }
-  return areValid;
+  if (subRecord.stored.areTypesSwapped) SwapTypes(subRecord);
+  return room >= 0;
 }

@@ -83,7 +83,7 @@ void SavePoints(const KFRecord& record, KFByteWriter& out) {
 
 KResult Save(const KFSaving& saving, KInt64 size, KFByteWriter& out) {
   const KFRecord& record = saving.record;
-  K_TRY(KFStoredPointsCheck(record));
+  K_TRY(KFStoredPointsCheck(saving));
   const auto countOf = [&](const KList& points) { return saving.SavesPoints() ? KUInt8(points.count) : 0; };
   out.Put(kfRecordMagic);
   out.Put<KUInt8>(0x33);

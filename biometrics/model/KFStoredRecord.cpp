@@ -126,18 +126,14 @@ KResult KFSubRecordDecode(HKFSubRecord hSubRecord) {
   return 0;
 }
 
-KResult KFStoredPointsCheck(const KFRecord& record) {
-  const KInt32 maxCount = record.IsPalm() ? 255 : 15, maxX = record.MaxX(), maxY = record.MaxY();
-  const auto isPoint = [=](const auto& point) { return point.x <= maxX && point.y <= maxY; };
-  const auto isAngle = [](KInt32 angle) { return angle >= kfNoAngle && angle <= 255; };
-  const bool isValid =
-      std::max({record.cores.count, record.deltas.count, record.doubleCores.count}) <= maxCount &&
-      std::ranges::all_of(record.cores, [=](const KFCore& c) { return isPoint(c) && isAngle(c.angle); }) &&
-      std::ranges::all_of(record.deltas,
-                          [=](const KFDelta& d) {
-                            return isPoint(d) && isAngle(d.angle1) && isAngle(d.angle2) && isAngle(d.angle3);
-                          }) &&
-      std::ranges::all_of(record.doubleCores, isPoint);
+KResult KFStoredPointsCheck(const KFSaving& saving) {
+  const KFRecord& record = saving.record;
+  const auto areValid = [&](const auto& points) {
+    return points.count <= record.MaxPointCount() &&
+           std::ranges::all_of(points, [&](const auto& point) { return record.Accepts(point); });
+  };
+  const bool isValid = !saving.SavesPoints() ||
+                       (areValid(record.cores) && areValid(record.deltas) && areValid(record.doubleCores));
   return isValid ? KResult(0) : KErrorReportW(keArgument);
 }
 
@@ -226,9 +222,8 @@ void KFStoredFormatLoad(KFLoading& loading, KUInt8 major, KUInt8 minutiaFormat) 
   stored.major = major;
   stored.flags = loading.flags;
   stored.minutiaFormat = Format(minutiaFormat & 7);
-  const bool isUnbounded = loading.flags & KFR_UNBOUNDED_COORDINATES;
-  stored.maxX = isUnbounded ? record.CoordinateLimit() : record.MaxX();
-  stored.maxY = isUnbounded ? record.CoordinateLimit() : record.MaxY();
+  stored.maxX = record.MaxX();
+  stored.maxY = record.MaxY();
   record.minutiaFormat = KFMinutiaFormatWithout(stored.minutiaFormat, loading.flags);
 }
 

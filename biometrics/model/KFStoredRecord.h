@@ -41,7 +41,7 @@ extern const KFRecordVersion kfRecordVersion1, kfRecordVersion2, kfRecordVersion
 
 inline constexpr KUInt8 kfRecordMagic[] = {'K', 'F', 'R'};
 
-KResult KFStoredPointsCheck(const KFRecord& record);  // before saving
+KResult KFStoredPointsCheck(const KFSaving& saving);  // before saving
 KResult KFStoredMinutiaeCheck(const KFSubRecord& subRecord);
 
 // The lists that both end with.

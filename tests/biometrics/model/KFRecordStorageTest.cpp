@@ -134,6 +134,8 @@ TEST(KFRecordStorageTest, MatchingLoadsPackedRecordsAgainAndAgain) {
         }
     }
   }
+  K_FAILS("-11 pBuffer is NULL (pBuffer)", KFRecordReadFromMemory(working, nullptr, 0, 0, nullptr));
+  EXPECT_EQ(working->subRecords[0]->minutiae.count, 30);
   K_FAILS("-7 Attempted to execute operation that is not valid for the object",
           KFRecordReadFromMemory(NewRecord(), "KFR", 3, 0, nullptr));
 }
@@ -283,6 +285,13 @@ TEST(KFRecordStorageTest, RefusesWhatItCannotSave) {
   for (int i = 0; i < 16; i++) K_OK(finger->cores.Add({}));
   KRef<KBuffer> saved;
   K_FAILS("-10 Invalid argument", KObjectSaveToMemoryN(finger, 0, saved.Out()));
+  K_OK(KObjectSaveToMemoryN(finger, KFR_SKIP_SINGULAR_POINTS, saved.Out()));
+
+  const KRef<KFRecord> unclear = NewRecord();  // may have been a palm, which version 2 cannot tell
+  K_OK(KFRecordSetImpressionType(unclear, KFImpressionType::Unknown));
+  K_OK(KFRecordAddPossiblePositionEx(unclear, KFPosition::UnknownPalm, nullptr));
+  K_FAILS("-10 Invalid argument", KObjectSaveToMemoryN(unclear, 0, saved.Out()));
+  EXPECT_EQ(Load(Save(unclear, KFR_SAVE_V3))->possiblePositions[0], KFPosition::UnknownPalm);
 
   const KRef<KFRecord> large = NewRecord();
   K_OK(KFRecordSetCbeffProductType(large, 0x0107));
