@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "core/base/KStringOperations.h"
-#include "core/object/KCore.h"
 #include "core/services/KPath.h"
 
 namespace {
 
-HKDataFileManager instance;  // guarded by the core's lock
+KMonitor instanceLock = KMonitorReady;
+HKDataFileManager instance;
 
 HKDataRecord* Handles(const KListOf<KRef<KDataRecord>>& records) {
   static_assert(sizeof(KRef<KDataRecord>) == sizeof(HKDataRecord));
@@ -64,6 +64,7 @@ KResult Start() {
   return 0;
 }
 
+// At shut-down, when nobody else is left.
 KResult End() { return KRelease(std::exchange(instance, nullptr)); }
 
 // The record's data file, when it still is what it was at the search; else no stream.
@@ -89,11 +90,12 @@ KResult OpenSource(const KDataFileManager& manager, const KDataRecord& record, H
 
 }  // namespace
 
-K_OBJECT_TYPE(KDataFileManager, KObject, .initialize = Start, .finalize = End)
+K_OBJECT_TYPE(KDataFileManager, KObject, .finalize = End)
 
 KResult KDataFileManagerGet(HKDataFileManager* phValue) {
   K_NOT_NULL(phValue);
-  K_TRY(KTypeOfEnsureInitialized(KDataFileManagerTypeOf));
+  const KMonitorGuard guard(instanceLock);
+  if (!instance) K_TRY(Start());
   *phValue = KRef(instance).Detach();
   return 0;
 }
@@ -153,7 +155,7 @@ KResult KDataFileManagerLoadRecord(HKDataFileManager hManager, const KText& hId,
 
 KResult KDataFileManagerUnloadModule(const std::atomic<HKModule>* pModuleVar) {
   K_NOT_NULL(pModuleVar);
-  const platform::Guard guard(KCoreLock());
+  const KMonitorGuard guard(instanceLock);
   if (!instance) return 0;
   const KMonitorGuard managerGuard(instance->lock);
   for (const KRef<KDataRecord>& record : instance->records)

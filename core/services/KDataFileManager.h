@@ -3,6 +3,8 @@
 //
 //   K_TRY(KDataFileManagerLoadRecordW(u"fingers/create-template", 0x303, ReadModel, KBiometricsModuleOf,
 //                                     model.Out()));
+//
+// Modules load their models when they first need them, never while they start: loading may start modules.
 
 #pragma once
 

@@ -1,13 +1,11 @@
 #include "core/services/KDataFileManager.h"
 
-#include <unistd.h>
-
 #include "tests/core/services/KTestDataFile.h"
 
 namespace {
 
 struct KDataFileManagerTest : testing::Test {
-  const KTestFolder folder{"k-data-file-manager-" + std::to_string(getpid())};  // tests run side by side
+  const KTestFolder folder;
   const std::filesystem::path bin = folder.path / "program/bin";
   KRef<KDataFileManager> manager;
   KBoolean isLoaded = false;

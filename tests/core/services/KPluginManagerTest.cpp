@@ -217,6 +217,34 @@ TEST_F(KPluginManagerTest, PlugsAndUnplugsOneByOne) {
   EXPECT_EQ(States(), "Plugged ");
 }
 
+TEST_F(KPluginManagerTest, PlugsOnlyWhatTheHostUses) {
+  static bool isUsed;
+  isUsed = false;
+  K_OK(KCallbackCreate(
+      [](HKPlugin, KBoolean* pResult, void*) -> KResult {
+        *pResult = isUsed;
+        return 0;
+      },
+      nullptr, manager->callbacks.isPluginUsed.Out()));
+  const KRef<KPlugin> plugin = Add({"A"});
+  K_OK(KPluginPlug(plugin));
+  EXPECT_EQ(States(), "Unused ");
+  isUsed = true;
+  K_OK(KPluginManagerRefresh(manager));
+  EXPECT_EQ(States(), "Plugged ");
+  isUsed = false;
+  K_OK(KPluginManagerRefresh(manager));
+  EXPECT_EQ(States(), "Unused ");
+
+  char changing[] = "changing";
+  const KObjectProc note = [](HKObject, void* pParam) { return Note(static_cast<const char*>(pParam)); };
+  K_OK(KEventAddCallback(&plugin->stateChanging, note, changing));
+  isUsed = true;
+  failing = changing;  // a handler may refuse
+  K_FAILS("-14 changing failed", KPluginPlug(plugin));
+  EXPECT_EQ(States(), "Unused ");
+}
+
 TEST_F(KPluginManagerTest, ChangesNothingWithoutTheHostsLock) {
   const KRef<KPluginModule> module = Make({"A"});
   KRef<KPlugin> plugin;

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <vector>
@@ -53,10 +55,9 @@ inline void KTestWriteFile(const std::filesystem::path& path, const std::string&
 struct KTestFolder {  // gone with the test
   const std::filesystem::path path;
 
-  explicit KTestFolder(const std::filesystem::path& name)  // among the temporary ones, or anywhere
-      : path(std::filesystem::temp_directory_path() / name) {
-    std::filesystem::remove_all(path);
-  }
+  KTestFolder()
+      : KTestFolder(std::filesystem::temp_directory_path() / ("k-data-files-" + std::to_string(getpid()))) {}
+  explicit KTestFolder(std::filesystem::path p) : path(std::move(p)) { std::filesystem::remove_all(path); }
   ~KTestFolder() { std::filesystem::remove_all(path); }
 };
 
