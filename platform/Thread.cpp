@@ -100,6 +100,8 @@ std::int32_t CurrentThreadId() {
   return id;
 }
 
+std::int32_t CurrentProcessId() { return getpid(); }
+
 void SleepFor(std::int32_t milliseconds) {
   if (milliseconds == 0) {
     sched_yield();

@@ -16,6 +16,7 @@ Error StartThread(void (*entry)(void*), void* parameter, WaitObject** ppFinished
 Error CurrentThreadFinished(WaitObject** ppFinished);  // one more reference of the calling thread's own
 
 std::int32_t CurrentThreadId();
+std::int32_t CurrentProcessId();
 void SleepFor(std::int32_t milliseconds);  // 0 gives up the rest of the time slice
 
 struct Slot {

@@ -41,7 +41,7 @@ KResult KCoreInit() {
               .objectTraceCallStack = IsSet("K_OBJECT_TRACE_CALL_STACK")};
   const KResult result = KErrorsStart();
   state.store(result < 0 ? State::New : State::Running, std::memory_order_release);
-  return result;
+  return result < 0 ? result : KTypeOfEnsureInitialized(KTraceTypeOf);
 }
 
 KResult KCoreThreadAttach() {

@@ -28,3 +28,4 @@ struct KCoreSwitches {  // from the environment, read at start
 };
 const KCoreSwitches& KCoreGetSwitches();
 KResult KCoreTypeOf(HKType* phType);
+KResult KTraceTypeOf(HKType* phType);  // starts with the core: errors go to its logs from then on

@@ -148,17 +148,10 @@ std::u16string Describe(const KError& error) {
   return text;
 }
 
-std::u16string LogLine(const KError& error) {
-  std::u16string line = u"[TID: " + Number(platform::CurrentThreadId()) + u"] " + Describe(error);
-  return line.substr(0, line.size() - 2);  // the writer ends it
-}
-
 void Log(const KWChar* szSource, const KError& error) {
-  const KErrorLogProc proc = logProc.load(std::memory_order_acquire);
-  if (!proc && !KCoreGetSwitches().errorDebugOutput) return;
-  const std::u16string line = LogLine(error);
-  if (proc) proc(szSource, const_cast<HKError>(&error), line);
-  if (KCoreGetSwitches().errorDebugOutput) KErrorWriteLine(line);
+  if (const KErrorLogProc proc = logProc.load(std::memory_order_acquire))
+    proc(szSource, const_cast<HKError>(&error));
+  if (KCoreGetSwitches().errorDebugOutput) KErrorWriteLine(KErrorGetLogLine(error));
 }
 
 KResult Create(KInt32 code, HKString hMessage, HKString hParam, KInt32 externalError, HKString hCallStack,
@@ -341,6 +334,11 @@ KResult KErrorReportComW(KInt32 hresult, const KText& message, const KText& para
     if (row.hresult == KUInt32(hresult))
       return KErrorReportN(row.code, message, paramName, 0, nullptr, (flags | kefKeepPrevious) + oneFrame);
   return keCom;
+}
+
+std::u16string KErrorGetLogLine(const KError& error) {
+  std::u16string line = u"[TID: " + Number(platform::CurrentThreadId()) + u"] " + Describe(error);
+  return line.substr(0, line.size() - 2);  // the writer ends it
 }
 
 void KErrorSetLog(KErrorLogProc pProc) { logProc.store(pProc, std::memory_order_release); }

@@ -63,9 +63,10 @@ KResult KErrorThrow(HKError hError);
 KResult KErrorGetForCode(KInt32 code, HKError* phError);
 const KWChar* KErrorGetDefaultMessage(KInt32 code);
 
-// The error log. Whoever keeps logs takes its lines; the debug output has them when its switch is on.
-using KErrorLogProc = void (*)(const KWChar* szSource, HKError hError, const std::u16string& line);
+// The error log. Whoever keeps logs takes the errors; the debug output has them when its switch is on.
+using KErrorLogProc = void (*)(const KWChar* szSource, HKError hError);
 void KErrorSetLog(KErrorLogProc pProc);
+std::u16string KErrorGetLogLine(const KError& error);
 void KErrorWriteLine(const std::u16string& line);  // to the debug output, in one piece
 std::string KCallStackText(KInt32 skippedFrames);  // of the caller
 

@@ -34,6 +34,11 @@ std::u16string Line(const KWChar* word, HKString hCategory, HKString hText) {
 K_STATIC_TYPE(KDebug)
 K_ENUM_TYPE(KTraceEventType)
 
+std::u16string KDebugGetLine(KTraceEventType level, HKString hCategory, HKString hText) {
+  const KWChar* word = WordOf(level);
+  return Line(word ? word : u"OTHER", hCategory, hText);
+}
+
 KResult KDebugWrite(const KText& text) {
   const std::string_view bytes = KStringViewA(text);
   if (const auto error = platform::WriteDebugOutput(bytes.data(), bytes.size()))
@@ -61,8 +66,7 @@ KResult KDebugWriteLevelV(KTraceEventType level, const KText& category, const KT
 }
 
 void KDebugWriteLevelRaw(KInt32 level, const KText& category, const KText& text) {
-  const KWChar* word = WordOf(KTraceEventType(level));
-  (void)KDebugOutputW(Line(word ? word : u"OTHER", category, text).c_str());
+  (void)KDebugOutputW(KDebugGetLine(KTraceEventType(level), category, text).c_str());
 }
 
 bool KDebugOutputA(const KAChar* szText) {

@@ -15,7 +15,10 @@ constexpr KMember properties[] = {
     KPropertyOf<KStreamReaderGetEndOfStream>(u"IsEndOfStream"),
 };
 
-constexpr KMethod constructors[] = {KMethodOf<KStreamReaderCreate>(u"KStreamReaderCreate")};
+constexpr KMethod constructors[] = {
+    KMethodOf<KStreamReaderCreate>(u"KStreamReaderCreate"),
+    KMethodOf<KStreamReaderCreateWithEncoding>(u"KStreamReaderCreateWithEncoding"),
+};
 
 }  // namespace
 

@@ -13,6 +13,12 @@ constexpr KMember properties[] = {
     KPropertyOf<KStreamWriterGetAutoFlush, KStreamWriterSetAutoFlush>(u"AutoFlush"),
 };
 
+constexpr KMethod constructors[] = {
+    KMethodOf<KStreamWriterCreate>(u"KStreamWriterCreate"),
+    KMethodOf<KStreamWriterCreateWithEncoding>(u"KStreamWriterCreateWithEncoding"),
+    KMethodOf<KStreamWriterCreateFromFile>(u"KStreamWriterCreateFromFile"),
+};
+
 KResult Create(HKStream hStream, KEncoding encoding, bool hasPreamble, HKStreamWriter* phWriter) {
   K_NOT_NULL(hStream);
   K_VALID_ENUM(encoding);

@@ -53,11 +53,11 @@ TEST(KErrorTest, ReportsFromInsideAReportAreDropped) {
   K_OK(KCoreInit());
   static int lines;
   lines = 0;
-  KErrorSetLog([](const KWChar* szSource, HKError hError, const std::u16string& line) {
+  KErrorSetLog([](const KWChar* szSource, HKError hError) {
     lines++;
     EXPECT_EQ(KTestText(szSource), "Core/Error");
     EXPECT_EQ(hError->code, keFailed);
-    EXPECT_NE(line.find(u"(-1) outer. Param: value"), line.npos);
+    EXPECT_NE(KErrorGetLogLine(*hError).find(u"(-1) outer. Param: value"), std::u16string::npos);
     EXPECT_EQ(KErrorReportW(keIO, u"inner"), keIO);
   });
   EXPECT_EQ(KErrorReportW(keFailed, u"outer", u"value"), keFailed);
