@@ -32,11 +32,9 @@ KResult Initialize() {
 
 KResult Finalize() { return KRelease(std::exchange(consoleWriter, nullptr)); }
 
-constexpr KMember properties[] = {KPropertyOf<KConsoleGetOut>(u"Out")};
-
 }  // namespace
 
-K_STATIC_TYPE(KConsole, .properties = properties, .initialize = Initialize, .finalize = Finalize)
+K_STATIC_TYPE(KConsole, .initialize = Initialize, .finalize = Finalize)
 
 KResult KConsoleGetOut(HKTextWriter* phWriter) {
   K_NOT_NULL(phWriter);

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr KMember properties[] = {KPropertyOf<KTraceListenerGetName, KTraceListenerSetName>(u"Name")};
-
 KResult AppendOptions(KTraceEventCache& event, KTraceOptions options, KStringBuilder& line) {
   if (KHas(options, KTraceOptions::DateTime)) {
     KRef<KString> time;
@@ -29,8 +27,7 @@ KResult AppendOptions(KTraceEventCache& event, KTraceOptions options, KStringBui
 }  // namespace
 
 K_ENUM_TYPE(KTraceOptions)
-K_OBJECT_TYPE(KTraceListener, KObject, .attributes = KAttributes::Public | KAttributes::Abstract,
-              .properties = properties)
+K_OBJECT_TYPE(KTraceListener, KObject, .attributes = KAttributes::Public | KAttributes::Abstract)
 K_OBJECT_TYPE(KDefaultTraceListener, KTraceListener)
 K_OBJECT_TYPE(KTextWriterTraceListener, KTraceListener)
 K_OBJECT_TYPE(KConsoleTraceListener, KTextWriterTraceListener)

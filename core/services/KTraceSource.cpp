@@ -2,14 +2,9 @@
 
 #include "core/services/KTrace.h"
 
-static constexpr KMember properties[] = {
-    KPropertyOf<KTraceSourceGetName>(u"Name"),
-    KPropertyOf<KTraceSourceGetLevel, KTraceSourceSetLevel>(u"Level"),
-};
-
 static constexpr KMethod constructors[] = {KMethodOf<KTraceSourceCreate>(u"KTraceSourceCreate")};
 
-K_OBJECT_TYPE(KTraceSource, KObject, .constructors = constructors, .properties = properties)
+K_OBJECT_TYPE(KTraceSource, KObject, .constructors = constructors)
 
 static bool IsLevel(KTraceEventType value) { return value == KTraceLevelOff || KEnumIsValid(value); }
 
