@@ -36,8 +36,6 @@ KResult Create(HKStream hStream, KEncoding encoding, bool hasPreamble, HKStreamW
   return 0;
 }
 
-constexpr KMethod constructors[] = {KMethodOf<KStreamWriterCreate>(u"KStreamWriterCreate")};
-
 }  // namespace
 
 K_OBJECT_TYPE(KStreamWriter, KTextWriter, .constructors = constructors, .properties = properties,

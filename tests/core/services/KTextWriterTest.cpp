@@ -10,6 +10,7 @@
 #include "core/services/KStreamReader.h"
 #include "core/services/KStreamWriter.h"
 #include "core/services/KStringWriter.h"
+#include "platform/Thread.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -123,7 +124,8 @@ TEST(KTextWriterTest, KeepsWhatTheStreamDidNotTake) {
 }
 
 TEST(KTextWriterTest, WritesFiles) {
-  const std::string path = std::filesystem::temp_directory_path() / "k-text-writer";
+  const std::string path = std::filesystem::temp_directory_path() /
+                           ("k-text-writer" + std::to_string(platform::CurrentProcessId()));
   KRef<KStreamWriter> writer;
   K_FAILS("-16 encondig is an invalid enum value (encondig)",
           KStreamWriterCreateFromFile(path, KEncoding(9), writer.Out()));

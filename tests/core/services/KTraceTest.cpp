@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/services/KStringWriter.h"
+#include "platform/Thread.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -25,8 +26,12 @@ struct Recorder final : KTraceListener {  // keeps the lines
   }
 };
 
+std::string Path(const char* name) {  // no other process uses it
+  return std::filesystem::temp_directory_path() / (name + std::to_string(platform::CurrentProcessId()));
+}
+
 void ReadSettings(const std::string& text) {
-  const std::string path = std::filesystem::temp_directory_path() / "k-trace-settings";
+  const std::string path = Path("k-trace-settings");
   std::ofstream(path) << text;
   K_OK(KTraceReadSettings(path));
   std::filesystem::remove(path);
@@ -165,7 +170,7 @@ ClearListeners
 }
 
 TEST(KTraceTest, ALogFileGrowsAndMayChange) {
-  const std::string path = std::filesystem::temp_directory_path() / "k-trace-log";
+  const std::string path = Path("k-trace-log");
   std::ofstream(path) << "before\r\n";
   ReadSettings("[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=" + path +
                "\n[KTrace.Source]\nName=Logged\nLevel=Warning\nAddListener=Log");
@@ -192,7 +197,7 @@ TEST(KTraceTest, DISABLED_ReportsErrors) {  // run by the next one, in a process
 }
 
 TEST(KTraceTest, ErrorsAreTracedWhenTheSettingsBesideTheProgramSaySo) {
-  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "k-traced";
+  const std::filesystem::path folder = Path("k-traced");
   std::filesystem::create_directory(folder);
   const std::string program = folder / "program.exe", log = folder / "log";
   std::filesystem::copy_file("/proc/self/exe", program, std::filesystem::copy_options::overwrite_existing);
