@@ -1,5 +1,7 @@
 #include "core/services/KListList.h"
 
+#include <algorithm>
+
 #include "core/services/KListOwner.h"
 
 namespace {
@@ -52,6 +54,25 @@ KResult InList(const KListList* pList, KInt32 listIndex, Arguments... arguments)
   return OfItems(operation(ListAt(pList, listIndex), arguments...));
 }
 
+KResult InitNewList(KListList* pList, KSizeType elementSize, KTypeArgument elementType,
+                    KInt32 itemDefaultCapacity, KInt32 itemMaxCapacity, KInt32 itemGrowthDelta,
+                    KSizeType itemAlignment) {
+  K_NOT_NEGATIVE(itemMaxCapacity);
+  K_ARGUMENT(itemDefaultCapacity <= itemMaxCapacity, itemDefaultCapacity, keArgument,
+             "is greater than itemMaxCapacity");
+  pList->itemDefaultCapacity = itemDefaultCapacity;
+  return KListInitEx(&pList->newList, elementSize, elementType, 0, itemMaxCapacity, itemGrowthDelta,
+                     itemAlignment);
+}
+
+// The copy obeys the rules of the lists that it will stand among, not those of its source.
+KResult AddCopy(KList* pCopies, const KList& newList, const KList& source) {
+  K_TRY(KListInsertValues(pCopies, pCopies->count, &newList, 1));
+  auto* copy = reinterpret_cast<KList*>(pCopies->At(pCopies->count - 1));
+  K_TRY(GiveRoom(copy, std::min(source.capacity, copy->maxCapacity)));
+  return OfItems(KListAddList(copy, &source));
+}
+
 }  // namespace
 
 K_TYPE_GETTER(KListList, .kind = ktkStruct)
@@ -69,12 +90,10 @@ KResult KListListInitEx(KListList* pList, KSizeType elementSize, KTypeArgument e
   new (pList) KListList;
   K_TRY(KListInitEx(&pList->lists, sizeof(KList), nullptr, capacity, maxCapacity, growthDelta, 0));
   pList->lists.operations = &listOperations;
-  K_NOT_NEGATIVE(itemMaxCapacity);
-  K_ARGUMENT(itemDefaultCapacity <= itemMaxCapacity, itemDefaultCapacity, keArgument,
-             "is greater than itemMaxCapacity");
-  pList->itemDefaultCapacity = itemDefaultCapacity;
-  return KListInitEx(&pList->newList, elementSize, elementType, 0, itemMaxCapacity, itemGrowthDelta,
-                     itemAlignment);
+  const KResult result = InitNewList(pList, elementSize, elementType, itemDefaultCapacity, itemMaxCapacity,
+                                     itemGrowthDelta, itemAlignment);
+  if (result < 0) (void)KListDispose(&pList->lists);
+  return result;
 }
 
 KResult KListListDispose(KListList* pList) {
@@ -134,7 +153,10 @@ KResult KListListInsertList(KListList* pList, KInt32 index, const KListList* pSr
   K_INSERTION_INDEX(pList, index);
   K_NOT_NULL(pSrcList);
   K_TRY(OfItems(KListAddList(&pList->newList, &pSrcList->newList)));  // are the elements alike?
-  return OfLists(KListInsertValues(&pList->lists, index, pSrcList->lists.items, pSrcList->lists.count));
+  KList copies(listOperations);
+  for (KInt32 i = 0; i < pSrcList->lists.count; i++)
+    K_TRY(AddCopy(&copies, pList->newList, *ListAt(pSrcList, i)));
+  return OfLists(KListInsertValues(&pList->lists, index, copies.items, copies.count));
 }
 
 KResult KListListRemoveAt(KListList* pList, KInt32 index) {

@@ -77,7 +77,25 @@ TEST(KListListTest, SaysWhichListIsMeant) {
   K_FAILS("-10 Source KListList element type is not equal to KListList element type (pSrcList)",
           KListListAddList(&list, &other));
   K_FAILS("-10 itemDefaultCapacity is greater than itemMaxCapacity (itemDefaultCapacity)",
-          KListListInitEx(&other, 4, nullptr, 0, 1, -1, 3, 2, -1, 0));
+          KListListInitEx(&other, 4, nullptr, 1, 1, -1, 3, 2, -1, 0));
+  EXPECT_EQ(other.lists.items, nullptr);
+}
+
+TEST(KListListTest, CopiesObeyTheRulesOfTheirNewPlace) {
+  KListList free, strict;
+  K_OK(KListListInit(&free, 0, KInt32TypeOf));
+  K_OK(KListListInitEx(&strict, 0, KInt32TypeOf, 0, 9, -1, 0, 2, -1, 0));
+  K_OK(KListListAdd(&free, 5));
+  K_OK(Add(&free, 0, 1));
+  K_OK(Add(&free, 0, 2));
+  K_OK(KListListAddList(&strict, &free));
+  EXPECT_EQ(Item(&strict, 0, 1), 2);
+  K_FAILS("-12 value is greater than KListList item max capacity (value)", Add(&strict, 0, 3));
+  K_OK(Add(&free, 0, 3));
+  K_FAILS("-12 value is greater than KListList item max capacity (value)", KListListAddList(&strict, &free));
+  KInt32 count;
+  K_OK(KListListGetCount(&strict, &count));
+  EXPECT_EQ(count, 1);
 }
 
 TEST(KListListTest, FixedListsGetTheirRoomOnce) {
