@@ -24,15 +24,16 @@ bool IsPassedOver(KResult result) {
   return true;
 }
 
-KResult AddFile(KDataFileManager& manager, const KText& path) {
+using Files = KListOf<KRef<KDataFile>>;
+
+KResult AddFile(Files& found, const KText& path) {
   KRef<KDataFile> file;
   if (const KResult result = KDataFileCreateFromFile(path, nullptr, file.Out()); result < 0)
     return IsPassedOver(result) ? KResult(0) : result;
-  K_TRY(manager.files.Add(file));
-  return manager.records.AddRange(file->records.Span());
+  return found.Add(file);
 }
 
-KResult AddDirectory(KDataFileManager& manager, const KText& directory, KInt32 depth) {
+KResult AddDirectory(Files& found, const KText& directory, KInt32 depth) {
   KListOf<KRef<KString>> files, directories;
   KResult result = KDirectoryGetFiles(directory, &files);
   if (result >= 0 && depth > 0) result = KDirectoryGetDirectories(directory, &directories);
@@ -43,11 +44,11 @@ KResult AddDirectory(KDataFileManager& manager, const KText& directory, KInt32 d
     K_TRY(KStringEndsWith(name, u".kdf", true, &isDataFile));
     if (!isDataFile) continue;
     K_TRY(KPathCombine(directory, name, path.Out()));
-    K_TRY(AddFile(manager, path));
+    K_TRY(AddFile(found, path));
   }
   for (const KRef<KString>& name : directories) {
     K_TRY(KPathCombine(directory, name, path.Out()));
-    K_TRY(AddDirectory(manager, path, depth - 1));
+    K_TRY(AddDirectory(found, path, depth - 1));
   }
   return 0;
 }
@@ -102,17 +103,20 @@ KResult KDataFileManagerGet(HKDataFileManager* phValue) {
 
 KResult KDataFileManagerSearch(HKDataFileManager hManager, const KText& programDirectory) {
   K_NOT_NULL(hManager);
-  const KMonitorGuard guard(hManager->lock);
-  K_TRY(AddDirectory(*hManager, programDirectory, 1));
+  Files found;
+  K_TRY(AddDirectory(found, programDirectory, 1));
   for (const KWChar* relative : {u"../Data", u"../../Data"}) {
     KRef<KString> directory;
     K_TRY(KPathCombine(programDirectory, relative, directory.Out()));
     KBoolean exists;
     K_TRY(KDirectoryExists(directory, &exists));
     if (!exists) continue;
-    K_TRY(AddDirectory(*hManager, directory, 0));
+    K_TRY(AddDirectory(found, directory, 0));
     break;
   }
+  const KMonitorGuard guard(hManager->lock);
+  K_TRY(hManager->files.AddRange(found.Span()));
+  for (const KRef<KDataFile>& file : found) K_TRY(hManager->records.AddRange(file->records.Span()));
   return KDataRecordsSort(Handles(hManager->records), hManager->records.count);
 }
 

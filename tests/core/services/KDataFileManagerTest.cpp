@@ -73,6 +73,16 @@ TEST_F(KDataFileManagerTest, FindsWhatCameWithTheProgram) {
   EXPECT_EQ(TextOf("above"), "none");  // the nearer folder stands for both
 }
 
+TEST_F(KDataFileManagerTest, AFailedSearchChangesNothing) {
+  KTestWriteFile(bin / "m.kdf", KTestDataFile({{"m", 0x100, "known"}}));
+  K_OK(Search());
+  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"a", 0x100, "1"}, {"b", 0x100, "2"}}));
+  std::filesystem::create_symlink("b.kdf", bin / "b.kdf");  // leads to itself
+  EXPECT_LT(Search(), 0);
+  EXPECT_EQ(TextOf("m"), "known");
+  EXPECT_EQ(TextOf("a"), "none");
+}
+
 TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
   KTestWriteFile(bin / "1.kdf", KTestDataFile({{"model", 0x100, "new", 2}}));
   KTestWriteFile(bin / "2.kdf", KTestDataFile({{"model", 0x100, "old", 1}, {"other", 0x100, "other"}}));
