@@ -23,6 +23,8 @@ constexpr KMethod methods[] = {
     KMethodOf<KPluginManagerAddPluginN>(u"AddPlugin"),
     KMethodOf<KPluginManagerAddPluginFromFileN>(u"AddPluginFromFile"),
     KMethodOf<KPluginManagerGetPluginByNameN>(u"GetPluginByName"),
+    KMethodOf<KPluginManagerAddDisabledPluginN>(u"AddDisabledPlugin"),
+    KMethodOf<KPluginManagerRemoveDisabledPluginN>(u"RemoveDisabledPlugin"),
 };
 constexpr KMember properties[] = {
     KPropertyOf<KPluginManagerGetPluginSearchPathN, KPluginManagerSetPluginSearchPathN>(u"PluginSearchPath"),
@@ -191,6 +193,7 @@ KResult KPluginManagerGetInstances(HKPluginManager** parhValues, KInt32* pValueC
 }
 
 KResult KPluginManagerGetInterfaceTypeN(HKPluginManager hPluginManager, HKString* phValue) {
+  K_TRY(KPluginManagerCheck(hPluginManager));
   K_GET(hPluginManager, interfaceType, phValue);
 }
 
@@ -205,6 +208,7 @@ KResult KPluginManagerGetInterfaceVersions(HKPluginManager hPluginManager, KInte
 }
 
 KResult KPluginManagerAllowsUnplug(HKPluginManager hPluginManager, KBoolean* pValue) {
+  K_TRY(KPluginManagerCheck(hPluginManager));
   K_GET(hPluginManager, allowsUnplug, pValue);
 }
 

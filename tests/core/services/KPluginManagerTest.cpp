@@ -328,6 +328,8 @@ TEST_F(KPluginManagerTest, KnowsAllManagers) {
   KRef<KPluginManager> unfinished;
   K_OK(KCreate(unfinished.Out()));
   K_FAILS("-7 KPluginManager is uninitialized", KPluginManagerPlugAll(unfinished));
+  KBoolean allowsUnplug;
+  K_FAILS("-7 KPluginManager is uninitialized", KPluginManagerAllowsUnplug(unfinished, &allowsUnplug));
 }
 
 TEST_F(KPluginManagerTest, FindsPluginsInFiles) {
