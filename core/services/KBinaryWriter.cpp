@@ -24,6 +24,7 @@ KResult HalfCharacter() { return KErrorReportW(keNotSupported, u"value is a part
 }  // namespace
 
 K_BINARY_END(KBinaryWriter, hWriter, phWriter, canWrite, "writing")
+
 KResult KBinaryWriterFlush(HKBinaryWriter hWriter) {
   K_NOT_NULL(hWriter);
   return KStreamFlush(hWriter->stream);

@@ -2,7 +2,8 @@
 
 #include "core/object/KType.h"
 
-K_OBJECT_TYPE(KBitSet, KObject)
+static constexpr KMethod constructors[] = {KMethodOf<KBitSetCreate>(u"KBitSetCreate")};
+K_OBJECT_TYPE(KBitSet, KObject, .constructors = constructors)
 
 static KSizeType ByteCount(KInt32 elementCount) { return KSizeType(elementCount) / 8 + 1; }
 

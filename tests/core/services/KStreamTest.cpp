@@ -1,5 +1,7 @@
 #include "core/services/KStream.h"
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <random>
 
@@ -119,7 +121,8 @@ TEST(KStreamTest, ABufferedStreamBehavesLikeBytes) {
 }
 
 TEST(KStreamTest, AFileBehavesLikeBytes) {
-  const std::string path = std::filesystem::temp_directory_path() / "k-stream-bytes";
+  const std::string path =
+      std::filesystem::temp_directory_path() / ("k-stream-bytes-" + std::to_string(getpid()));
   KRef<KFileStream> stream, inner;
   K_OK(KFileStreamCreateEx(path, KFileMode::Create, KFileAccess::ReadWrite, KFileShare::ReadWrite, 16,
                            stream.Out()));
