@@ -24,6 +24,13 @@ void SetFlags(KFRecord& record, KUInt32 flags) {
   for (const KRef<KFSubRecord>& subRecord : record.subRecords) subRecord->flags |= flags & kfrKeptFlags;
 }
 
+KFPosition UnknownPosition(bool isPalm) { return isPalm ? KFPosition::UnknownPalm : KFPosition::Unknown; }
+
+void SetKind(KFRecord& record, bool isPalm) {
+  record.position = UnknownPosition(isPalm);
+  record.impressionType = isPalm ? KFImpressionType::LiveScanPalm : KFImpressionType::LiveScanPlain;
+}
+
 constexpr KMember properties[] = {
     KPropertyOf<KFRecordGetRequiresUpdate, KFRecordSetRequiresUpdate>(u"RequiresUpdate"),
     KPropertyOf<KFRecordGetWidth>(u"Width"),
@@ -139,10 +146,7 @@ KResult KFRecordCreateEx(KBoolean isPalm, KUInt16 width, KUInt16 height, KUInt16
   KRef<KFRecord> record;
   K_TRY(KCreate(record.Out()));
   SetFlags(*record, flags);
-  if (isPalm) {
-    record->position = KFPosition::UnknownPalm;
-    record->impressionType = KFImpressionType::LiveScanPalm;
-  }
+  SetKind(*record, isPalm);
   record->width = width;
   record->height = height;
   record->horzResolution = horzResolution;
@@ -154,11 +158,9 @@ KResult KFRecordCreateEx(KBoolean isPalm, KUInt16 width, KUInt16 height, KUInt16
 KResult KFRecordReset(HKFRecord hRecord) {
   K_NOT_NULL(hRecord);
   KFRecord& r = *hRecord;
-  const bool isPalm = r.IsPalm();
+  SetKind(r, r.IsPalm());
   r.requiresUpdate = false;
   r.width = r.height = r.horzResolution = r.vertResolution = 1;
-  r.position = isPalm ? KFPosition::UnknownPalm : KFPosition::Unknown;
-  r.impressionType = isPalm ? KFImpressionType::LiveScanPalm : KFImpressionType::LiveScanPlain;
   r.patternClass = KFPatternClass::Unknown;
   r.quality = kbqUnknown;
   r.g = 255;
@@ -236,9 +238,7 @@ KResult KFRecordSetImpressionType(HKFRecord hRecord, KFImpressionType value) {
   K_TRY(KFSubRecordDecode(hRecord->subRecords[0]));
   const bool isPalm = KFImpressionTypeIsPalm(value);
   const bool isKept = suits(hRecord->position);
-  const KFPosition position = isKept   ? hRecord->position
-                              : isPalm ? KFPosition::UnknownPalm
-                                       : KFPosition::Unknown;
+  const KFPosition position = isKept ? hRecord->position : UnknownPosition(isPalm);
   const bool isValid = (isPalm || KFImpressionTypeIsValidFinger(value)) && suits(position) &&
                        (isKept ? std::ranges::all_of(hRecord->possiblePositions, suits) : IsEmpty(*hRecord));
   K_ARGUMENT(isValid, value, keArgumentEnum, "is an invalid enum value");

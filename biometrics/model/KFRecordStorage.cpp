@@ -94,7 +94,7 @@ KResult SaveRecord(KFRecord& record, void* pBuffer, KSizeType bufferSize, KUInt3
   const KUInt32 asked = flags >> 28, major = asked ? asked : record.IsPalm() ? 3 : 2;
   const KFRecordVersion* pVersion = VersionOf(KInt32(major));
   if (!pVersion) return KErrorReportW(keArgument, u"flags specifies unknown version", u"flags");
-  KFSaving saving{record, flags, KFMinutiaFormatWithout(record.minutiaFormat, flags),
+  KFSaving saving{record, major, flags, KFMinutiaFormatWithout(record.minutiaFormat, flags),
                   flags & KFR_SKIP_RIDGE_COUNTS ? KFRidgeCountsType::None : record.ridgeCountsType};
   if (flags & KFR_SAVE_BLOCK_ORIENTATIONS && major != 3) K_TRY(PackBlockMap(record, &saving.blockMap));
   KInt64 size;

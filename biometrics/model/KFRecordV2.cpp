@@ -4,7 +4,7 @@
 
 #include "biometrics/model/KFBlockMap.h"
 #include "biometrics/model/KFRecordQuality.h"
-#include "biometrics/model/KFStoredRecord.h"
+#include "biometrics/model/KFStoredLists.h"
 #include "biometrics/model/KFStoredRidgeCounts.h"
 
 namespace {
@@ -102,8 +102,6 @@ void SavePoints(const KFSaving& saving, KFByteWriter& out) {
 KResult Save(const KFSaving& saving, KInt64 size, KFByteWriter& out) {
   const KFRecord& record = saving.record;
   K_TRY(KFStoredPointsCheck(saving));
-  if (!std::ranges::all_of(record.possiblePositions, KFPositionIsSingleFinger))
-    return KErrorReportW(keArgument);  // a palm could not be loaded again
   out.Put(kfRecordMagic);
   out.Put<KUInt8>(0x28);
   out.Put<KUInt16>(KUInt16(size));

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "biometrics/model/KFStoredRecord.h"
+#include "biometrics/model/KFStoredLists.h"
 #include "biometrics/model/KFStoredRidgeCounts.h"
 
 namespace {

@@ -14,7 +14,7 @@ constexpr KFMinutiaFormat KFMinutiaFormatWithout(KFMinutiaFormat format, KUInt32
 
 struct KFSaving {  // a record on its way to bytes: up to date, with what the flags leave of it
   KFRecord& record;
-  KUInt32 flags;
+  KUInt32 major, flags;
   KFMinutiaFormat format;
   KFRidgeCountsType ridgeCountsType;
   KListOf<KUInt8> blockMap;  // packed; empty when it is not saved
@@ -44,15 +44,6 @@ inline constexpr KUInt8 kfRecordMagic[] = {'K', 'F', 'R'};
 KResult KFStoredPointsCheck(const KFSaving& saving);  // before saving
 KResult KFStoredMinutiaeCheck(const KFSubRecord& subRecord);
 
-// The lists that both end with.
-struct KFStoredLists {
-  KInt32 positionCount = 0, qualityBlockCount = 0, extensionCount = 0;
-};
-KResult KFStoredListsGetSize(const KFSaving& saving, KInt64* pSize);
-KInt32 KFStoredExtensionCount(const KFRecord& record);
-KResult KFStoredListsSave(const KFSaving& saving, KFByteWriter& out);
-KResult KFStoredListsLoad(KFLoading& loading, const KFStoredLists& lists, KFByteReader& in);
-
 // Position, size and resolution are known by then.
 void KFStoredFormatLoad(KFLoading& loading, KUInt8 major, KUInt8 minutiaFormat);
 void KFStoredRidgeCountsTypeLoad(KFLoading& loading, KUInt8 ridgeCountsType);
@@ -65,8 +56,3 @@ KResult KFStoredExtraSubRecordsLoad(KFLoading& loading, KFByteReader& in, KFLoad
 // Fill the minutiae; false when one is invalid.
 bool KFMinutiaeDecodeV2(const KFStoredFormat& format, KFSubRecord& subRecord);
 bool KFMinutiaeDecodeV3(const KFStoredFormat& format, KFSubRecord& subRecord);
-
-// Fields that came later, each with a type and a length.
-KResult KFRecordGetExtensionFieldsSize(HKFRecord hRecord, KSizeType* pSize);
-KResult KFRecordWriteExtensionFields(HKFRecord hRecord, void* pBuffer, KSizeType size);
-KResult KFRecordReadExtensionFields(HKFRecord hRecord, const void* pBuffer, KSizeType length);

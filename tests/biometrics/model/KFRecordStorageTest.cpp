@@ -293,6 +293,12 @@ TEST(KFRecordStorageTest, RefusesWhatItCannotSave) {
   K_FAILS("-10 Invalid argument", KObjectSaveToMemoryN(unclear, 0, saved.Out()));
   EXPECT_EQ(Load(Save(unclear, KFR_SAVE_V3))->possiblePositions[0], KFPosition::UnknownPalm);
 
+  const KRef<KFRecord> rated = NewRecord();  // by a score that NFIQ doesn't give
+  const KBiometricQualityBlock block{50, nfiq1VendorId, nfiq1AlgorithmId};
+  K_OK(KFRecordAddQualityBlock(rated, &block));
+  K_FAILS("-10 Invalid argument", KObjectSaveToMemoryN(rated, 0, saved.Out()));
+  EXPECT_EQ(Load(Save(rated, KFR_SAVE_V3))->qualityBlocks[0], block);
+
   const KRef<KFRecord> large = NewRecord();
   K_OK(KFRecordSetCbeffProductType(large, 0x0107));
   K_OK(KFRecordSetInternalKind(large, KFSubRecordTypes::NotFilteredAndLightWithInverted));
