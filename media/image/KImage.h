@@ -49,8 +49,7 @@ KResult KImageCreateEx(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, 
 // For who writes every pixel at once: only what fills up the rows is cleared.
 KResult KImageCreateUnwritten(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSizeType stride,
                               HKImage* phImage);
-// So too, for pixels that mean the same as another image's: palette and resolution are copied, the info is
-// not.
+// So too, for pixels that mean the same as another image's: palette and resolution are copied, not the info.
 KResult KImageCreateLike(HKImage hImage, KUInt32 width, KUInt32 height, HKImage* phImage);
 KResult KImageCopyProperties(HKImage hSrcImage, HKImage hDstImage);
 

@@ -56,7 +56,6 @@ void ReverseRow(KUInt8* pDst, KUInt8* pSrc, KSizeType width, KInt32 bitsPerPixel
 
 // ---- Quarter turns ----
 
-// Takes turns from the front (half 0) or the back half of two rows: a pixel of the one, a pixel of the other.
 using Bytes [[gnu::vector_size(16)]] = KUInt8;
 
 // Squares of pixels are turned at once, as many each way as 16 bytes hold. Pixels of 3 and 6 bytes take the
@@ -105,13 +104,13 @@ template <int pixelSize>
   }
 }
 
+// From left to right: each square overwrites what the one before it wrote too much.
 K_VECTORISED void TurnSquares(const KUInt8* pSrc, KSSizeType srcStride, KUInt8* pDst, KSizeType dstStride,
                               KSizeType width, KSizeType height, KSizeType pixelSize) {
   WithPixelSize(
       pixelSize, [&](auto size) __attribute__((always_inline)) {
         if constexpr (hasSquares<decltype(size)>)
-          for (KSizeType x = 0; x < width;
-               x += SquareSize(size))  // the next square overwrites what is too much
+          for (KSizeType x = 0; x < width; x += SquareSize(size))
             for (KSizeType y = 0; y < height; y += SquareSize(size))
               TurnSquare<size>(pSrc + KSSizeType(x) * srcStride + y * size, srcStride,
                                pDst + y * dstStride + x * size, dstStride);

@@ -92,7 +92,7 @@ KResult KImagesConvert(HKImage hImage, KPixelFormat pixelFormat, HKArray hMinVal
 
   KRef<KImage> image;
   const KSizeType stride = indices == Indices::None ? 0 : hImage->stride;
-  K_TRY(KImageCreate(pixelFormat, hImage->width, hImage->height, stride, 0, image.Out()));
+  K_TRY(KImageCreateUnwritten(pixelFormat, hImage->width, hImage->height, stride, image.Out()));
   if (hMinValue) K_TRY(KImageSetMinValue(image, range.minValue));
   if (hMaxValue) K_TRY(KImageSetMaxValue(image, range.maxValue));
   K_TRY(KImageSetPalette(image, palette, paletteLength));
