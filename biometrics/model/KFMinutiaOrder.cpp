@@ -110,7 +110,7 @@ KResult RemoveFirst(HKFSubRecord hSubRecord, const SortInfos& infos, KInt32 coun
 }  // namespace
 
 K_ENUM_TYPE(KFMinutiaOrder, .enumAlternativeOf = KFMinutiaOrder_AlternativeTypeOf)
-K_ENUM_TYPE(KFMinutiaOrder_Alternative)
+K_ENUM_TYPE(KFMinutiaOrder_Alternative, .upperName = u"KFMinutiaOrder")
 K_ENUM_TYPE(KFMinutiaTruncationAlgorithm, .upperName = u"KF_Minutia_Truncation_Algorithm")
 
 bool KFMinutiaOrderIsValid(KFMinutiaOrder value) {
