@@ -33,9 +33,8 @@ std::u16string_view& KCharReader::Held() {
   return wideChars;
 }
 
-// Sees to it that characters are held, up to the end.
 template <class C>
-KResult KCharReader::Hold() {
+KResult KCharReader::Refill() {
   auto& held = Held<C>();
   auto& others = Held<std::conditional_t<KCharModeOf<C> == KCharMode::Ansi, KWChar, KAChar>>();
   if (!others.empty()) [[unlikely]] {  // lines were read in them
@@ -51,6 +50,12 @@ KResult KCharReader::Hold() {
     if (std::exchange(skipsLineFeed, false) && held.front() == C('\n')) held.remove_prefix(1);
   }
   return 0;
+}
+
+// Sees to it that characters are held, up to the end.
+template <class C>
+inline KResult KCharReader::Hold() {
+  return Held<C>().empty() ? Refill<C>() : KResult(0);
 }
 
 template <class C>
@@ -84,7 +89,7 @@ KResult KCharReader::TakeChars(C* arBuffer, KInt32 count, KInt32* pCharsRead) {
 
 // What is held of a line, or all that is held; whether the line ends there is told.
 template <class C>
-std::basic_string_view<C> KCharReader::TakePiece(bool isLine, bool* pIsWhole) {
+inline std::basic_string_view<C> KCharReader::TakePiece(bool isLine, bool* pIsWhole) {
   auto& held = Held<C>();
   const KSizeType length = isLine ? FindLineBreak(held) : held.size();
   const auto piece = held.substr(0, length);

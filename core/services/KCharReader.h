@@ -29,6 +29,8 @@ struct KCharReader : KTextReader {
   template <class C>
   std::basic_string_view<C>& Held();
   template <class C>
+  KResult Refill();
+  template <class C>
   KResult Hold();
   template <class C>
   KResult TakeChar(KInt32* pValue, bool isPeek);
