@@ -129,6 +129,7 @@ KResult KFRecordPackBlockMap(KInt32 boWidth, KInt32 boHeight, const KUInt8* pGri
       }
     }
   }
+  if (out - start > 65535) return KErrorReportW(keOverflow);
   *pSize = KUInt16(out - start);
   return 0;
 }

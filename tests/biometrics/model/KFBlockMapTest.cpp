@@ -72,6 +72,10 @@ TEST(KFBlockMapTest, GridsComeBack) {
     }
     ASSERT_EQ(Unpack(Pack(width, height, grid)), grid);
   }
+  Bytes restless(65536), packed(65538);  // each cell takes a byte, and the size two bytes
+  for (KSizeType i = 0; i < restless.size(); i += 2) restless[i] = 60;
+  KUInt16 size;
+  K_FAILS("-8 Overflow occurred", KFRecordPackBlockMap(256, 256, restless.data(), packed.data(), &size));
 }
 
 TEST(KFBlockMapTest, RunsStopAtTheEnd) {
