@@ -3,12 +3,25 @@
 #include <algorithm>
 
 #include "core/object/KCore.h"
+#include "core/object/KError.h"
 #include "platform/System.h"
 
 namespace {
 
 HKModule firstModule, lastModule;         // guarded by the core's lock
 KResult (*endingProc)(HKModule hModule);  // likewise
+
+struct Registration {  // under way
+  const std::atomic<HKModule>* variable;
+  const Registration* dependent;  // waits for it
+};
+const Registration* innermost;  // guarded as well
+
+bool IsUnderWay(const std::atomic<HKModule>& variable) {
+  const Registration* registration = innermost;
+  while (registration && registration->variable != &variable) registration = registration->dependent;
+  return registration;
+}
 
 KResult Call(KResult (*proc)()) { return proc ? proc() : KResult(0); }
 
@@ -21,11 +34,7 @@ KResult End(const KModule& module, KBoolean partial) {
   return module.uninitialize ? module.uninitialize(partial) : KResult(0);
 }
 
-KResult Register(KCreateModuleProc pCreate, std::atomic<HKModule>& variable) {
-  KRef<KModule> module;
-  K_TRY(pCreate(module.Out()));
-  if (!module) return KErrorReportW(keNullReference);
-  K_TRY(module->Check());
+KResult Register(KRef<KModule> module, KCreateModuleProc pCreate, std::atomic<HKModule>& variable) {
   for (const KModuleOfProc dependence : module->dependences) {
     HKModule hDependence;
     K_TRY(dependence(&hDependence));
@@ -44,6 +53,21 @@ KResult Register(KCreateModuleProc pCreate, std::atomic<HKModule>& variable) {
   lastModule = module.Detach();
   variable.store(lastModule, std::memory_order_release);
   return 0;
+}
+
+KResult CreateAndRegister(KCreateModuleProc pCreate, std::atomic<HKModule>& variable) {
+  KRef<KModule> module;
+  K_TRY(pCreate(module.Out()));
+  if (!module) return KErrorReportW(keNullReference);
+  K_TRY(module->Check());
+  if (IsUnderWay(variable))
+    return KErrorReportN(keInvalidOperation,
+                         u"KModule depends on itself: " + std::u16string(KStringViewW(module->name)));
+  const Registration registration{&variable, innermost};
+  innermost = &registration;
+  const KResult result = Register(std::move(module), pCreate, variable);
+  innermost = registration.dependent;
+  return result;
 }
 
 KResult ChangeText(HKModule hModule, KRef<KString> KModule::*field, const KText& value) {
@@ -108,7 +132,7 @@ KResult KModuleRegister(KCreateModuleProc pCreate, std::atomic<HKModule>& variab
     return KErrorReportW(keInvalidOperation, u"Can not register a module after KCore was shut down");
   K_TRY(KCoreInit());
   const platform::Guard guard(KCoreLock());
-  if (!variable.load()) K_TRY(Register(pCreate, variable));
+  if (!variable.load()) K_TRY(CreateAndRegister(pCreate, variable));
   *phModule = variable.load();
   return 0;
 }

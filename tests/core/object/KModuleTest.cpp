@@ -54,6 +54,12 @@ void StartAndEnd() {
   _exit(result < 0 || ModuleBOf(&hModule) != keInvalidOperation);
 }
 
+KResult IndexModuleOf(HKModule* phModule);
+constexpr KModuleOfProc index[] = {IndexModuleOf};
+K_MODULE_GETTER(GalleryModuleOf, .name = u"Gallery", .dependences = index)
+constexpr KModuleOfProc gallery[] = {GalleryModuleOf};
+K_MODULE_GETTER(IndexModuleOf, .name = u"Index", .dependences = gallery)
+
 constexpr int table = 0;
 constexpr KInterfaceVersion versions[] = {{0x01000103, &table}, {0x02000200, &table}};
 constexpr KPluginDeclaration scanner{
@@ -79,6 +85,12 @@ TEST(KModuleTest, AModuleThatFailsToStartIsNotRegistered) {
   EXPECT_EQ(BrokenModuleOf(&hModule), keIO);
   EXPECT_EQ(BrokenModuleOf(&hModule), keIO);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "X ends X ends ");
+}
+
+TEST(KModuleTest, ModulesThatNeedEachOtherDoNotStart) {
+  HKModule hModule;
+  K_FAILS("-7 KModule depends on itself: Gallery", GalleryModuleOf(&hModule));
+  K_FAILS("-7 KModule depends on itself: Index", IndexModuleOf(&hModule));
 }
 
 TEST(KModuleTest, ChangesOnlyBeforeItsRegistration) {
