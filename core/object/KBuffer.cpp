@@ -47,9 +47,9 @@ KResult KBufferCreateFromPtr(void* ptr, KSizeType size, KMemoryType memoryType, 
 KResult KBufferCreateSubBuffer(HKBuffer hSrcBuffer, KSizeType offset, KSizeType size, HKBuffer* phBuffer) {
   K_NOT_NULL(hSrcBuffer);
   K_TRY(CheckRange(*hSrcBuffer, offset, size));
+  K_NOT_NULL(phBuffer);
   void* first = hSrcBuffer->ptr ? static_cast<char*>(hSrcBuffer->ptr) + offset : nullptr;
   KRef<KBuffer> buffer;
-  K_NOT_NULL(phBuffer);
   K_TRY(KBufferCreateFromPtr(first, size, KMemoryType::None, buffer.Out()));
   buffer->source = hSrcBuffer;
   *phBuffer = buffer.Detach();

@@ -227,8 +227,10 @@ KResult KPropertyInfoCanResetValue(HKPropertyInfo hPropertyInfo, KBoolean* pValu
 }
 
 KResult KPropertyInfoResetValue(HKPropertyInfo hPropertyInfo, HKObject hObject) {
-  K_NOT_NULL(hPropertyInfo);
-  return KPropertyInfoSetValue(hPropertyInfo, hObject, hPropertyInfo->variable.defaultValue);
+  KBoolean canReset;
+  K_TRY(KPropertyInfoCanResetValue(hPropertyInfo, &canReset));
+  return canReset ? KPropertyInfoSetValue(hPropertyInfo, hObject, hPropertyInfo->variable.defaultValue)
+                  : KResult(0);
 }
 
 static KResult HandleEvent(HKEventInfo hEventInfo, HKObject hObject,

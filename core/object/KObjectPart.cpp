@@ -1,6 +1,5 @@
 #include "core/object/KObjectPart.h"
 
-#include "core/base/KIntegerText.h"
 #include "core/object/KTypeDescriptor.h"
 #include "core/object/KTypeMembers.h"
 
@@ -30,21 +29,19 @@ bool IsPair(HKType hType) {
 
 // The item that the name of a property such as "[3]" means.
 KResult IndexOf(HKString hName, KInt32* pIndex) {
-  const std::u16string_view name = KStringViewW(hName);
-  KBoolean isIndex = false;
-  if (name.size() > 2 && name.front() == u'[' && name.back() == u']')
-    K_TRY(KInt32TryParseN(std::u16string(name.substr(1, name.size() - 2)), nullptr, pIndex, &isIndex));
-  return isIndex ? KResult(0)
-                 : KErrorReportW(keArgument, u"Property with the specified name not found", u"name");
+  K_TRY(KItemNameParse(hName, pIndex));
+  return *pIndex >= 0 ? KResult(0)
+                      : KErrorReportW(keArgument, u"Property with the specified name not found", u"name");
 }
 
 // Gives the item in the collection's type to an operation that takes it by address.
 template <class Put>
 KResult PutItem(HKCollection hCollection, HKValue hValue, Put put) {
-  KRef<KValue> item;
-  K_TRY(KValueCast(hValue, hCollection->member->itemTypeOf, KAttributes::None, nullptr, item.Out()));
-  K_ARGUMENT(item != nullptr, hValue, keArgumentNull, "is NULL");
-  return put(item->values);
+  const KTypeArgument hItemType(hCollection->member->itemTypeOf);
+  K_TRY(hItemType.result);
+  KConvertedValue item;
+  K_TRY(item.Make(KValueRunOf(hValue), hItemType, KAttributes::None));
+  return put(item.run.values);
 }
 
 // The pair of the key and its place; -1: none.
@@ -67,18 +64,9 @@ KResult FindPair(HKDictionary hDictionary, HKValue hKey, HKValue* phPair, KInt32
 }
 
 KResult MakePair(KTypeArgument hPairType, HKValue hKey, HKValue hValue, HKValue* phPair) {
-  K_TRY(hPairType.result);
-  KSizeType size;
-  K_TRY(KTypeGetValueSize(hPairType, &size));
-  void* pPair;
-  K_TRY(KMemoryAllocZeroed(size, &pPair));
+  const auto leaveEmpty = [](void*, KBoolean*) { return KResult(0); };
   KRef<KValue> pair;
-  if (const KResult result =
-          KValueCreate(hPairType, KAttributes::PromoteValue, pPair, size, 1, true, pair.Out());
-      result < 0) {
-    KMemoryFree(pPair);
-    return result;
-  }
+  K_TRY(KValueCreateRead(hPairType, KAttributes::None, leaveEmpty, pair.Out()));
   K_TRY(pair->SetPropertyValue(KText(u"Key"), hKey));
   K_TRY(pair->SetPropertyValue(KText(u"Value"), hValue));
   *phPair = pair.Detach();
@@ -131,10 +119,7 @@ KResult KCollection::SetPropertyValue(HKString hName, HKValue hValue) {
 KResult KCollection::AddRuntimeMembers(KDescriptors* pDescriptors) {
   KInt32 count;
   K_TRY(KCollectionGetCount(this, &count));
-  for (KInt32 i = 0; i < count; i++)
-    K_TRY(KNamedPropertyDescriptorCreate("[" + std::to_string(i) + "]", member->itemTypeOf,
-                                         KAttributes::Public, pDescriptors->properties.emplace_back().Out()));
-  return 0;
+  return KItemsDescribe(member->itemTypeOf, count, pDescriptors);
 }
 
 KResult KCollectionGetCount(HKCollection hCollection, KInt32* pValue) {
@@ -155,19 +140,10 @@ KResult KCollectionSetCapacity(HKCollection hCollection, KInt32 value) {
 KResult KCollectionGetItem(HKCollection hCollection, KInt32 index, HKValue* phValue) {
   K_NOT_NULL(hCollection);
   K_NOT_NULL(phValue);
-  const KTypeArgument hItemType(hCollection->member->itemTypeOf);
-  KSizeType size;
-  K_TRY(hItemType.result);
-  K_TRY(KTypeGetValueSize(hItemType, &size));
-  void* pItem;
-  K_TRY(KMemoryAllocZeroed(size, &pItem));
-  KResult result = hCollection->member->get(hCollection->owner, index, pItem);
-  if (result >= 0) {
-    result = KValueCreateSingle(hItemType, pItem, size, true, KAttributes::None, phValue);
-    KKeepFirst(result, KTypeDisposeValue(hItemType, pItem, size));
-  }
-  KMemoryFree(pItem);
-  return result;
+  const auto get = [=](void* pItem, KBoolean*) {
+    return hCollection->member->get(hCollection->owner, index, pItem);
+  };
+  return KValueCreateRead(hCollection->member->itemTypeOf, KAttributes::None, get, phValue);
 }
 
 KResult KCollectionSetItem(HKCollection hCollection, KInt32 index, HKValue hValue) {
@@ -204,7 +180,9 @@ KResult KCollectionGet(HKCollection hCollection, KInt32 index, KTypeArgument hVa
                        KAttributes attributes, void* pValue, KSizeType valueSize) {
   KRef<KValue> value;
   K_TRY(KCollectionGetItem(hCollection, index, value.Out()));
-  return KValueToType(value, hValueType, attributes, nullptr, pValue, valueSize);
+  K_TYPE(hValueType);
+  KValueRun made{hValueType, attributes, pValue, valueSize};
+  return KTypeConvertValue(KValueRunOf(value), &made, nullptr);
 }
 
 KResult KCollectionSet(HKCollection hCollection, KInt32 index, KTypeArgument hValueType,

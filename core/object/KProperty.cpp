@@ -59,22 +59,10 @@ KResult KTypeGetPropertyValue(const KMember* pProperty, const void* pData, HKVal
     return KErrorReportW(keNotSupported, u"The specified property can not be read");
   K_TRY(CheckObject(pProperty, pData));
   K_NOT_NULL(phValue);
-  const KTypeArgument hType(pProperty->typeOf);
-  KSizeType size;
-  K_TRY(hType.result);
-  K_TRY(KTypeGetValueSize(hType, &size));
-  void* pValue;
-  K_TRY(KMemoryAllocZeroed(size, &pValue));
-  KBoolean hasValue = true;
-  KResult result = pProperty->get(pData, pValue, &hasValue);
-  if (result >= 0) {
-    const KAttributes nullable = pProperty->attributes & KAttributes::Nullable;
-    result = KValueCreate(hType, nullable | KAttributes::PromoteValue, pValue, size, 1, hasValue, phValue);
-    if (result >= 0) return 0;
-    (void)KTypeDisposeValue(hType, pValue, size);
-  }
-  KMemoryFree(pValue);
-  return result;
+  const auto get = [=](void* pValue, KBoolean* pHasValue) {
+    return pProperty->get(pData, pValue, pHasValue);
+  };
+  return KValueCreateRead(pProperty->typeOf, pProperty->attributes & KAttributes::Nullable, get, phValue);
 }
 
 KResult KTypeSetPropertyValue(const KMember* pProperty, void* pData, HKValue hValue) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/KIntegerText.h"
 #include "core/object/KError.h"
 
 struct KReflectParameterDescriptor final : KParameterDescriptor {};
@@ -208,5 +209,22 @@ KResult KNamedPropertyDescriptorCreate(const KText& name, KTypeArgument hPropert
   descriptor->variable.type = hPropertyType;
   descriptor->variable.attributes = attributes;
   *phPropertyDescriptor = descriptor.Detach();
+  return 0;
+}
+
+KResult KItemsDescribe(KTypeArgument hItemType, KInt32 count, KDescriptors* pDescriptors) {
+  for (KInt32 i = 0; i < count; i++)
+    K_TRY(KNamedPropertyDescriptorCreate("[" + std::to_string(i) + "]", hItemType, KAttributes::Public,
+                                         pDescriptors->properties.emplace_back().Out()));
+  return 0;
+}
+
+KResult KItemNameParse(HKString hName, KInt32* pIndex) {
+  const std::u16string_view name = KStringViewW(hName);
+  *pIndex = -1;
+  if (!name.starts_with(u'[') || !name.ends_with(u']')) return 0;
+  KBoolean isIndex;
+  K_TRY(KInt32TryParseW(name.data() + 1, KInt32(name.size()) - 2, nullptr, pIndex, &isIndex));
+  if (!isIndex) *pIndex = -1;
   return 0;
 }

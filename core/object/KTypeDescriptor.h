@@ -33,3 +33,7 @@ KResult KReflectEventDescriptorCreate(HKEventInfo hEvent, HKEventDescriptor* phE
 // A property that its object reads and writes by name, as bags and arrays do.
 KResult KNamedPropertyDescriptorCreate(const KText& name, KTypeArgument hPropertyType, KAttributes attributes,
                                        HKPropertyDescriptor* phPropertyDescriptor);
+
+// Items as such properties: "[0]", "[1]" and so on.
+KResult KItemsDescribe(KTypeArgument hItemType, KInt32 count, KDescriptors* pDescriptors);
+KResult KItemNameParse(HKString hName, KInt32* pIndex);  // -1: the name is none of these

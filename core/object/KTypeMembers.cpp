@@ -19,14 +19,6 @@ KResult Find(HKType hType, std::span<const Record> KTypeDeclaration::*table, con
 
 }  // namespace
 
-KResult KTypeFindMethod(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
-                        const KMethod** ppMethod) {
-  K_NOT_NULL(hType);
-  K_NOT_NULL(ppMethod);
-  return Find(hType, &KTypeDeclaration::methods, name, mustExist, searchBase,
-              u"Method with the specified name not found", ppMethod);
-}
-
 KResult KTypeFindProperty(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
                           const KMember** ppProperty) {
   K_NOT_NULL(hType);
@@ -40,14 +32,6 @@ KResult KTypeFindField(HKType hType, const KText& name, KBoolean mustExist, cons
   K_NOT_NULL(ppProperty);
   return Find(hType, &KTypeDeclaration::fields, name, mustExist, false,
               u"Field with the specified name not found", ppProperty);
-}
-
-KResult KTypeFindEvent(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
-                       const KEventMember** ppEvent) {
-  K_NOT_NULL(hType);
-  K_NOT_NULL(ppEvent);
-  return Find(hType, &KTypeDeclaration::events, name, mustExist, searchBase,
-              u"Event with the specified name not found", ppEvent);
 }
 
 KResult KTypeFindCollection(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,

@@ -6,12 +6,8 @@
 
 // The type's own member or, when asked for, the nearest base's. Not found: NULL, or a failure when it must
 // exist.
-KResult KTypeFindMethod(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
-                        const KMethod** ppMethod);
 KResult KTypeFindProperty(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
                           const KMember** ppProperty);
 KResult KTypeFindField(HKType hType, const KText& name, KBoolean mustExist, const KMember** ppProperty);
 KResult KTypeFindCollection(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
                             const KCollectionMember** ppCollection);
-KResult KTypeFindEvent(HKType hType, const KText& name, KBoolean mustExist, KBoolean searchBase,
-                       const KEventMember** ppEvent);

@@ -32,6 +32,16 @@ bool IsObject(HKType hType) { return hType->declaration.kind & ktkObject; }
 
 HKObject ObjectAt(const void* pValue) { return *static_cast<const HKObject*>(pValue); }
 
+KResult PutValue(HKType hType, const void* pSrcValue, KSizeType srcValueSize, void* pDstValue,
+                 KSizeType dstValueSize,
+                 KResult (*put)(const KValueOperations& operations, const void* pSource, void* pValue)) {
+  const KValueOperations* operations;
+  K_TRY(Operations(hType, &operations));
+  K_VALUE(pSrcValue, srcValueSize);
+  K_VALUE(pDstValue, dstValueSize);
+  return put(*operations, pSrcValue, pDstValue);
+}
+
 }  // namespace
 
 KResult KAssignValue(const KValueOperations& operations, const void* pSource, void* pValue) {
@@ -58,20 +68,12 @@ KResult KTypeGetValueSize(HKType hType, KSizeType* pValue) {
 
 KResult KTypeCopyValue(HKType hType, const void* pSrcValue, KSizeType srcValueSize, void* pDstValue,
                        KSizeType dstValueSize) {
-  const KValueOperations* operations;
-  K_TRY(Operations(hType, &operations));
-  K_VALUE(pSrcValue, srcValueSize);
-  K_VALUE(pDstValue, dstValueSize);
-  return KCopyValue(*operations, pSrcValue, pDstValue);
+  return PutValue(hType, pSrcValue, srcValueSize, pDstValue, dstValueSize, KCopyValue);
 }
 
 KResult KTypeSetValue(HKType hType, const void* pSrcValue, KSizeType srcValueSize, void* pDstValue,
                       KSizeType dstValueSize) {
-  const KValueOperations* operations;
-  K_TRY(Operations(hType, &operations));
-  K_VALUE(pSrcValue, srcValueSize);
-  K_VALUE(pDstValue, dstValueSize);
-  return KAssignValue(*operations, pSrcValue, pDstValue);
+  return PutValue(hType, pSrcValue, srcValueSize, pDstValue, dstValueSize, KAssignValue);
 }
 
 KResult KTypeDisposeValue(HKType hType, void* pValue, KSizeType valueSize) {

@@ -1,6 +1,5 @@
 #include "core/object/KValue.h"
 
-#include "core/base/KIntegerText.h"
 #include "core/object/KArray.h"
 #include "core/object/KError.h"
 #include "core/object/KProperty.h"
@@ -89,13 +88,9 @@ struct Named {
 KResult FindNamed(const KValueRun& contents, HKString hName, Named* pNamed) {
   if (!contents.type) return 0;
   if (contents.IsArray()) {
-    const std::u16string_view name = KStringViewW(hName);
-    if (!name.starts_with(u'[') || !name.ends_with(u']')) return 0;
-    const std::u16string digits(name.substr(1, name.size() - 2));
     KInt32 index;
-    KBoolean isIndex;
-    K_TRY(KInt32TryParseN(digits, nullptr, &index, &isIndex));
-    if (isIndex && index >= 0 && index < contents.length)
+    K_TRY(KItemNameParse(hName, &index));
+    if (index >= 0 && index < contents.length)
       pNamed->element = {contents.type, contents.attributes & ~KAttributes::Array, contents.At(index),
                          contents.ElementSize()};
     return 0;
@@ -253,19 +248,20 @@ KResult KValue::SetPropertyValue(HKString hName, HKValue hValue) {
   return KObject::SetPropertyValue(hName, hValue);
 }
 
+KResult KValue::ResetPropertyValue(HKString hName) {
+  Named named;
+  K_TRY(FindNamed(Contents(), hName, &named));
+  return named.hObject ? named.hObject->ResetPropertyValue(hName) : KObject::ResetPropertyValue(hName);
+}
+
 KResult KValue::AddRuntimeMembers(KDescriptors* pDescriptors) {
   if (!valueType) return 0;
-  const bool isArray = KHas(attributes, KAttributes::Array);
-  if (!isArray && IsObjectType(valueType))
+  if (KHas(attributes, KAttributes::Array)) return KItemsDescribe(valueType, valuesLength, pDescriptors);
+  if (IsObjectType(valueType))
     return KTypeDescriptorGetMembers(*static_cast<const HKObject*>(values), pDescriptors);
-  const auto add = [&](const KText& name, KTypeArgument hType, KAttributes memberAttributes) {
-    return KNamedPropertyDescriptorCreate(name, hType, memberAttributes,
-                                          pDescriptors->properties.emplace_back().Out());
-  };
-  for (KInt32 i = 0; isArray && i < valuesLength; i++)
-    K_TRY(add("[" + std::to_string(i) + "]", valueType, KAttributes::Public));
   for (const KMember& field : valueType->declaration.fields)
-    if (!isArray) K_TRY(add(field.name, field.typeOf, field.attributes));
+    K_TRY(KNamedPropertyDescriptorCreate(field.name, field.typeOf, field.attributes,
+                                         pDescriptors->properties.emplace_back().Out()));
   return 0;
 }
 

@@ -27,6 +27,7 @@ struct KValue : KObject {
   // What is held has the properties: an object, the fields of a struct, the elements "[0]", "[1]", ...
   KResult GetPropertyValue(HKString hName, KValue** phValue) override;
   KResult SetPropertyValue(HKString hName, KValue* hValue) override;
+  KResult ResetPropertyValue(HKString hName) override;
   KResult AddRuntimeMembers(KDescriptors* pDescriptors) override;
 };
 using HKValue = KValue*;
@@ -43,6 +44,25 @@ inline constexpr auto& KValueCreateFromTypeOf = KValueCreateSingle;
 KResult KValueFromObject(KTypeArgument hType, HKObject hObject, KAttributes attributes, HKValue* phValue);
 KResult KValueFromString(const KText& value, KAttributes attributes, HKValue* phValue);
 inline constexpr auto& KValueFromStringW = KValueFromString;
+
+// The value that `read(pValue, &hasValue)` puts into a block of zeros.
+template <class Read>
+KResult KValueCreateRead(KTypeArgument hType, KAttributes attributes, Read read, HKValue* phValue) {
+  K_TYPE(hType);
+  KSizeType size;
+  K_TRY(KTypeGetValueSize(hType, &size));
+  void* pValue;
+  K_TRY(KMemoryAllocZeroed(size, &pValue));
+  KBoolean hasValue = true;
+  KResult result = read(pValue, &hasValue);
+  if (result >= 0) {
+    result = KValueCreate(hType, attributes | KAttributes::PromoteValue, pValue, size, 1, hasValue, phValue);
+    if (result >= 0) return 0;
+    (void)KTypeDisposeValue(hType, pValue, size);
+  }
+  KMemoryFree(pValue);
+  return result;
+}
 
 template <class T>
 KResult KValueFrom(const T& value, KAttributes attributes, HKValue* phValue) {

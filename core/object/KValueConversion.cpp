@@ -1,5 +1,6 @@
 #include "core/object/KValueConversion.h"
 
+#include "core/base/KStringBuilder.h"
 #include "core/object/KArrayConversion.h"
 #include "core/object/KDateTime.h"
 #include "core/object/KError.h"
@@ -52,14 +53,16 @@ KResult Box(const KValueRun& source, const KValueRun& destination) {
 }
 
 KResult ConvertArrayToText(const KValueRun& source, const KText& format, HKString* phText) {
-  std::u16string text = u"[";
+  KStringBuilder text;
+  K_TRY(text.Append(u'['));
   for (KInt32 i = 0; i < source.length; i++) {
     KRef<KString> element;
     K_TRY(KTypeValueToString(source.type, source.At(i), source.ElementSize(), format, element.Out()));
-    if (i) text += u", ";
-    text += KStringViewW(element);
+    if (i) K_TRY(text.Append(u", "));
+    K_TRY(text.Append(KStringViewW(element)));
   }
-  return KStringCreate(text + u"]", phText);
+  K_TRY(text.Append(u']'));
+  return text.ToString(phText);
 }
 
 KResult ConvertObjects(const KValueRun& source, const KValueRun& destination) {
@@ -252,8 +255,7 @@ KResult KTypeConvertValue(const KValueRun& source, KValueRun* pDestination, cons
   if (!from.IsNullable()) from.hasValue = true;
   to.hasValue = true;
   const KTypeCode code = CodeOf(to.type);
-  if (!to.IsArray() && !IsBoxed(from.type) &&
-      (code == KTypeCode::Value || (code == KTypeCodeArray && from.IsArray())))
+  if (!to.IsArray() && (code == KTypeCode::Value || (code == KTypeCodeArray && from.IsArray())))
     return Box(from, to);
   return ConvertTyped(from, to, format);
 }

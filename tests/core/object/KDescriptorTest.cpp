@@ -167,6 +167,9 @@ TEST_F(KDescriptorTest, PropertiesAreReadAndWrittenThroughTheirDescriptor) {
           set(watts, Boxed(1), 60));
   K_OK(KPropertyDescriptorResetValue(watts, lamp));
   EXPECT_EQ(lamp->watts, 40);
+  K_OK(KLampSetWatts(lamp, 60));
+  K_OK(KObjectResetPropertyValueByName(value, u"Watts"));
+  EXPECT_EQ(lamp->watts, 40);
   KNameValuePair level;
   K_OK(KPropertyDescriptorGetStdValue(watts, 1, &level));
   EXPECT_EQ(KTestText(level.name), "Bright");

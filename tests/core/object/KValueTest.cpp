@@ -225,6 +225,11 @@ TEST(KValueTest, BoxedValuesAreOpenedOrKeptAsTheDestinationWants) {
   value = nullptr;
   K_OK(KTypeConvertValue(Of(real), &to, nullptr));
   EXPECT_EQ(value->valuesSize, sizeof real);
+  HKValue both[] = {five, five};
+  const KValueRun pair{KTypeArgument(KValueTypeOf), KAttributes::Array, both, sizeof both, 2};
+  value = nullptr;
+  K_OK(KTypeConvertValue(pair, &to, nullptr));
+  EXPECT_EQ(value->valuesLength, 2);
   KRef<KObject> object;
   to = Of(object);
   K_OK(KTypeConvertValue(Of(hFive), &to, nullptr));

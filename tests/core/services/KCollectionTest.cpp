@@ -12,6 +12,7 @@ struct KSketch final : KObject {  // points, notes, and for each point an array 
   KListOf<KPoint> points;
   KListOf<KNameStringPair> notes;
   KEvent pointsChanged;
+  KRef<KString> label;
 };
 using HKSketch = KSketch*;
 K_DECLARE_TYPE(KSketch);
@@ -26,6 +27,10 @@ static KResult GetNumbers(HKSketch hSketch, KInt32 index, KInt32** parValues, KI
   numbers[index] = 7;
   return KCollectionToArray(numbers, parValues, pValueCount);
 }
+static KResult GetLabel(HKSketch hSketch, KInt32, HKString* phValue) { K_GET(hSketch, label, phValue); }
+static KResult SetLabel(HKSketch hSketch, KInt32, const HKString* pValue) {
+  return KStringGet(*pValue, hSketch->label.Out());
+}
 static constexpr KCollectionMember collections[] = {
     K_COLLECTION_OF(KSketch, Point, Points)
         .Changed(
@@ -33,6 +38,7 @@ static constexpr KCollectionMember collections[] = {
     K_COLLECTION_OF(KSketch, Note, Notes),
     KArrayCollectionOf<KSketchGetPointCount, GetNumbers>(u"Numbers"),
     KCollectionOf<KSketchGetPointCount, KSketchGetPoint>(u"FixedPoints"),
+    KCollectionOf<KSketchGetPointCount, GetLabel, nullptr, nullptr, SetLabel>(u"Labels"),
 };
 K_OBJECT_TYPE(KSketch, KObject, .collections = collections)
 K_COLLECTION(KSketch, hSketch, Point, Points, KPoint, hSketch->points, KAcceptAny)
@@ -93,6 +99,17 @@ TEST_F(KCollectionTest, StandsForWhatItsOwnerHas) {
           KCollectionGetCapacity(fixedPoints, &count));
   KRef<KObjectPart> part;
   K_FAILS("-10 Collection with the specified name not found", KObjectGetPart(sketch, u"Lines", part.Out()));
+}
+
+TEST_F(KCollectionTest, AnItemMayBeMissing) {
+  const auto labels = Get<KCollection>("Labels");
+  HKString hLabel = nullptr;
+  K_OK(KCollectionSetItem(labels, 0, Text("thumb")));
+  EXPECT_EQ(KTestText(sketch->label), "thumb");
+  K_OK(KCollectionSet(labels, 0, KStringTypeOf, KAttributes::None, &hLabel, sizeof hLabel));
+  EXPECT_EQ(sketch->label, nullptr);
+  K_OK(KCollectionGet(labels, 0, KStringTypeOf, KAttributes::None, &hLabel, sizeof hLabel));
+  EXPECT_EQ(hLabel, nullptr);
 }
 
 TEST_F(KCollectionTest, ShowsItsItemsAsProperties) {
