@@ -14,6 +14,14 @@ namespace {
 constexpr std::u16string_view nanName = u"NaN", infinityName = u"Infinity";
 constexpr const KWChar* noDigits = u"No integer or fraction digits found in string";
 
+KResult ReadFormat(std::u16string_view text, const KWChar* message, KNumberFormat* pFormat) {
+  K_TRY(KNumberFormatParse(text, pFormat));
+  const KNumberKind kind = pFormat->kind;
+  return kind == KNumberKind::General || kind == KNumberKind::Decimal || kind == KNumberKind::Exponent
+             ? KResult(0)
+             : KErrorReportW(keArgumentFormat, message, u"szFormat");
+}
+
 KWChar* WriteExponent(KInt32 exponent, const KNumberFormat& format, KWChar* p) {
   *p++ = format.Has(knfLower) ? u'e' : u'E';
   *p++ = exponent < 0 ? u'-' : u'+';
@@ -54,10 +62,7 @@ KResult AppendDigits(KDigits& digits, bool isNegative, KInt32 digitCount, const 
 template <class T>
 KResult AppendFloat(T value, std::u16string_view formatText, KStringBuilder& builder) {
   KNumberFormat format;
-  K_TRY(KNumberFormatParse(formatText, &format));
-  if (format.kind != KNumberKind::General && format.kind != KNumberKind::Decimal &&
-      format.kind != KNumberKind::Exponent)
-    return KErrorReportW(keArgumentFormat, u"Invalid floating-point number format string", u"szFormat");
+  K_TRY(ReadFormat(formatText, u"Invalid floating-point number format string", &format));
   if (std::isfinite(value)) [[likely]] {
     KDigits digits;
     KDigitsGetShortest(value, digits);
@@ -164,10 +169,8 @@ KTextDefect ParseFloat(std::u16string_view text, const KNumberFormat& format, T*
 }
 
 KTextDefect UnreadableCharacter(std::u16string_view text) {
-  for (const KWChar c : text) {
-    if (!c) return u"NULL character inside string";
-    if (!KWCharIsAscii(c)) return u"Non-ASCII character inside string";
-  }
+  for (const KWChar c : text)
+    if (const KTextDefect defect = KNumberRefuse(c)) return defect;
   return {};
 }
 
@@ -179,11 +182,7 @@ constexpr KValueText textOf{
     },
     [](std::u16string_view text, std::u16string_view formatText, void* pValue, KTextDefect* pDefect) {
       KNumberFormat format;
-      K_TRY(KNumberFormatParse(formatText, &format));
-      if (format.kind != KNumberKind::General && format.kind != KNumberKind::Decimal &&
-          format.kind != KNumberKind::Exponent)
-        return KErrorReportW(keArgumentFormat, u"Invalid floating-point number parse format string",
-                             u"szFormat");
+      K_TRY(ReadFormat(formatText, u"Invalid floating-point number parse format string", &format));
       *pDefect = ParseFloat(text, format, static_cast<T*>(pValue));
       if (*pDefect)
         if (const KTextDefect earlier = UnreadableCharacter(text)) *pDefect = earlier;

@@ -62,12 +62,6 @@ KResult AppendInteger(KUInt64 value, Shape shape, std::u16string_view formatText
   return 0;
 }
 
-KTextDefect UnreadableCharacter(KWChar c) {
-  if (!c) return u"NULL character inside string";
-  if (c > 127) return u"Non-ASCII character inside string";
-  return {};
-}
-
 const KTextDefect overflow{keOverflow, nullptr};
 
 // Multiplies by the radix and adds the digit unless that passes the limit.
@@ -83,7 +77,7 @@ KTextDefect ParseDigits(std::u16string_view text, Shape shape, int radix, bool m
   KUInt64 value = 0;
   bool isNegative = false, hasDigits = false;
   for (const KWChar& c : text) {
-    if (const KTextDefect defect = UnreadableCharacter(c)) return defect;
+    if (const KTextDefect defect = KNumberRefuse(c)) return defect;
     if (const int digit = KWCharToHexDigit(c); digit >= 0 && digit < radix) {
       if (!AddDigit(value, radix, digit, limit)) return overflow;
       hasDigits = true;
@@ -107,7 +101,7 @@ KTextDefect ParseCode(std::u16string_view text, Shape shape, bool isReversed, KU
   bool isNumber = true;
   KInt32 count = 0;
   for (const KWChar c : text) {
-    if (const KTextDefect defect = UnreadableCharacter(c)) return defect;
+    if (const KTextDefect defect = KNumberRefuse(c)) return defect;
     const int digit = KWCharToHexDigit(c);
     isNumber = isNumber && digit >= 0;
     if (count >= shape.byteCount && !isNumber) return u"Unexpected non-digit character";
@@ -142,7 +136,7 @@ KTextDefect ParseInteger(std::u16string_view text, Shape shape, const KNumberFor
   if (end < text.size() && !isGeneral && !format.Has(knfTrailingSpace))
     return u"Trailing whitespace is not allowed";
   for (const KWChar c : text.substr(end)) {
-    if (const KTextDefect defect = UnreadableCharacter(c)) return defect;
+    if (const KTextDefect defect = KNumberRefuse(c)) return defect;
     if (!KCharIsAsciiSpace(c)) return u"Unexpected non-whitespace";
   }
   return {};

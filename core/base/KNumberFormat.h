@@ -5,9 +5,7 @@
 
 #pragma once
 
-#include <string_view>
-
-#include "core/base/KResult.h"
+#include "core/base/KValueText.h"
 
 enum class KNumberKind { General, Decimal, Hexadecimal, Octal, Binary, Exponent, CharacterCode };
 
@@ -31,3 +29,10 @@ struct KNumberFormat {
 };
 
 KResult KNumberFormatParse(std::u16string_view text, KNumberFormat* pFormat);
+
+// No number has such a character in its text.
+inline KTextDefect KNumberRefuse(KWChar c) {
+  if (!c) return u"NULL character inside string";
+  if (c > 127) return u"Non-ASCII character inside string";
+  return {};
+}
