@@ -94,9 +94,29 @@ constexpr KMember properties[] = {
     KPropertyOf<KTraceGetAutoFlush, KTraceSetAutoFlush>(u"AutoFlush"),
 };
 
+HKTraceListener* Item(void* pItem) { return static_cast<HKTraceListener*>(pItem); }
+HKTraceListener Item(const void* pItem) { return *static_cast<const HKTraceListener*>(pItem); }
+
+// The listeners are the process's: no object owns them.
+constexpr KCollectionMember collections[] = {{
+    .name = u"Listeners",
+    .itemTypeOf = KTraceListenerTypeOf,
+    .getCount = [](HKObject, KInt32* pValue) { return KTraceListenersGetCount(pValue); },
+    .get = [](HKObject, KInt32 index, void* pItem) { return KTraceListenersGet(index, Item(pItem)); },
+    .getCapacity = [](HKObject, KInt32* pValue) { return KTraceListenersGetCapacity(pValue); },
+    .setCapacity = [](HKObject, KInt32 value) { return KTraceListenersSetCapacity(value); },
+    .set = [](HKObject, KInt32 index, const void* pItem) { return KTraceListenersSet(index, Item(pItem)); },
+    .insert = [](HKObject, KInt32 index,
+                 const void* pItem) { return KTraceListenersInsert(index, Item(pItem)); },
+    .removeAt = [](HKObject, KInt32 index) { return KTraceListenersRemoveAt(index); },
+    .clear = [](HKObject) { return KTraceListenersClear(); },
+    .attributes = KAttributes::Public | KAttributes::Static,
+}};
+
 }  // namespace
 
-K_STATIC_TYPE(KTrace, .properties = properties, .initialize = Initialize, .finalize = Finalize)
+K_STATIC_TYPE(KTrace, .properties = properties, .collections = collections, .initialize = Initialize,
+              .finalize = Finalize)
 
 KMonitor& KTraceLock() { return deliveryLock; }
 

@@ -103,6 +103,7 @@ KResult KConsoleTraceListenerCreate(HKTraceListener* phListener) {
 }
 
 KResult KTextWriterTraceListenerCreate(HKTextWriter hWriter, HKTextWriterTraceListener* phListener) {
+  K_NOT_NULL(phListener);
   KRef<KTextWriterTraceListener> listener;
   K_TRY(KCreate(listener.Out()));
   K_TRY(listener->SetWriter(hWriter));

@@ -78,8 +78,8 @@ KResult KTraceSourceTraceEvent(HKTraceSource hSource, KTraceEventType eventType,
   KBoolean usesGlobalLock, autoFlush;
   K_TRY(KTraceGetUseGlobalLock(&usesGlobalLock));
   K_TRY(KTraceGetAutoFlush(&autoFlush));
-  KMonitor ownLock = KMonitorReady;
-  const KMonitorGuard guard(usesGlobalLock ? KTraceLock() : ownLock);
+  std::optional<KMonitorGuard> guard;
+  if (usesGlobalLock) guard.emplace(KTraceLock());
   KTraceEventCache eventCache;
   for (const KRef<KTraceListener>& listener : listeners) {
     K_TRY(listener->TraceEvent(&eventCache, hSource->name, eventType, id, message));

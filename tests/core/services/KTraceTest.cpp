@@ -5,6 +5,8 @@
 #include <regex>
 #include <thread>
 
+#include "core/object/KObjectPart.h"
+#include "core/object/KTypeMembers.h"
 #include "core/services/KStringWriter.h"
 #include "platform/Thread.h"
 #include "tests/KTest.h"
@@ -167,6 +169,25 @@ ClearListeners
   K_OK(KTraceGetAutoFlush(&isOn));
   EXPECT_FALSE(isOn);  // it stood in no section
   K_OK(KTraceSetUseGlobalLock(true));
+}
+
+TEST(KTraceTest, ProgramsReachTheListenersByName) {
+  const KTypeArgument hType(KTraceTypeOf);
+  const KCollectionMember* pListeners;
+  K_OK(KTypeFindCollection(hType, u"Listeners", true, false, &pListeners));
+  KRef<KCollection> listeners;
+  K_OK(KCollectionCreate(pListeners, nullptr, listeners.Out()));
+  KInt32 count, countBefore;
+  K_OK(KCollectionGetCount(listeners, &countBefore));
+  KRef<KTraceListener> listener, found;
+  K_OK(KDefaultTraceListenerCreate(listener.Out()));
+  K_OK(KTraceListenerSetName(listener, u"new"));
+  K_OK(pListeners->insert(nullptr, countBefore, &listener));
+  K_OK(pListeners->get(nullptr, countBefore, found.Out()));
+  EXPECT_EQ(HKTraceListener(found), HKTraceListener(listener));
+  K_OK(KCollectionRemoveAt(listeners, countBefore));
+  K_OK(KCollectionGetCount(listeners, &count));
+  EXPECT_EQ(count, countBefore);
 }
 
 TEST(KTraceTest, ALogFileGrowsAndMayChange) {
