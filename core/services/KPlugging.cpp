@@ -105,6 +105,23 @@ KResult IsUsed(const KPluginManager& manager, KPlugin& plugin, KBoolean* pResult
                    : KResult(0);
 }
 
+KResult MoveTo(KPluginManager& manager, KPlugin& plugin, KPluginState target, bool* pHasChanged) {
+  const KPluginState before = plugin.state;
+  K_TRY(KEventRaise<KObjectProc>(&plugin.stateChanging, &plugin));
+  KResult result = Reset(manager, plugin);
+  if (plugin.state == KPluginState::Plugged) return result;
+  if (target == KPluginState::Plugged)
+    KKeepFirst(result, Plug(manager, plugin));
+  else
+    Set(plugin, &KPlugin::state, target);
+  KKeepFirst(result, KEventRaise<KObjectProc>(&plugin.stateChanged, &plugin));
+  if (plugin.state == before) return result;
+  *pHasChanged = true;
+  for (const KWChar* name : {u"State", u"PlugTime", u"Error"})
+    KKeepFirst(result, KObjectOnPropertyChangedW(&plugin, name));
+  return result;
+}
+
 KResult Change(KPluginManager& manager, KPlugin& plugin, const KPluginChange& change, bool* pHasChanged) {
   const KPluginState before = plugin.state;
   const bool stays = !manager.allowsUnplug && before == KPluginState::Plugged;
@@ -114,20 +131,7 @@ KResult Change(KPluginManager& manager, KPlugin& plugin, const KPluginChange& ch
   if (isPlugging) K_TRY(IsUsed(manager, plugin, &isUsed));
   const KPluginState idle = isPlugging ? KPluginState::Unused : KPluginState::Unplugged;
   if (isUsed ? before > change.target : before == idle) return 0;
-
-  K_TRY(KEventRaise<KObjectProc>(&plugin.stateChanging, &plugin));
-  KResult result = Reset(manager, plugin);
-  if (plugin.state == KPluginState::Plugged) return result;
-  if (isUsed)
-    KKeepFirst(result, Plug(manager, plugin));
-  else
-    Set(plugin, &KPlugin::state, idle);
-  KKeepFirst(result, KEventRaise<KObjectProc>(&plugin.stateChanged, &plugin));
-  if (plugin.state == before) return result;
-  *pHasChanged = true;
-  for (const KWChar* name : {u"State", u"PlugTime", u"Error"})
-    KKeepFirst(result, KObjectOnPropertyChangedW(&plugin, name));
-  return result;
+  return MoveTo(manager, plugin, isUsed ? KPluginState::Plugged : idle, pHasChanged);
 }
 
 }  // namespace

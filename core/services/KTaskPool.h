@@ -17,9 +17,8 @@ class KTaskPool {
 
   bool IsSynchronous() const { return processor != nullptr; }
   KTaskPool& Processor() { return processor ? *processor : *this; }
-  std::shared_ptr<KTaskPool> SharedPool() const {
-    return shares ? processor : nullptr;
-  }  // for queued children
+  // For the children that a synchronous run leaves to the workers; NULL: it runs them itself.
+  std::shared_ptr<KTaskPool> SharedPool() const { return shares ? processor : nullptr; }
 
   KResult SetWorkerCount(KInt32 value) { return workers.SetCount(value); }
   KInt32 GetWorkerCount() const { return workers.count; }
