@@ -178,8 +178,8 @@ KResult KDateTimeSubtract(KDateTime value1, KDateTime value2, KTimeSpan* pTimeSp
 bool KDateTimeIsLeapYear(KInt32 year) { return std::chrono::year(year).is_leap(); }
 
 KInt32 KDateTimeGetDaysInMonth(KInt32 year, KInt32 month) {
-  const auto lastDay = std::chrono::year(year) / month / std::chrono::last;
-  return lastDay.ok() ? KInt32(unsigned(lastDay.day())) : 0;
+  if (month < 1 || month > 12) return 0;
+  return KInt32(unsigned((std::chrono::year(year) / month / std::chrono::last).day()));
 }
 
 bool KDateTimeIsValidParts(KInt32 year, KInt32 month, KInt32 day, KInt32 hour, KInt32 minute, KInt32 second,
