@@ -61,11 +61,15 @@ void KTaskPool::AddChildren(KTaskQueue& children) {
     while (count-- > 0) changed.notify_one();
 }
 
+void KTaskPool::PushFirst(KRef<KTask> task) {
+  Wake(task->affinity >= 0);
+  QueueFor(*task, begun).PushFirst(std::move(task));
+}
+
 bool KTaskPool::Continue(KRef<KTask> task) {
   const std::lock_guard guard(lock);
   if (isClosed) return false;
-  Wake(task->affinity >= 0);
-  QueueFor(*task, begun).PushFirst(std::move(task));
+  PushFirst(std::move(task));
   return true;
 }
 
@@ -88,8 +92,11 @@ void KTaskPool::AdmitNextExclusive() {
   KRef<KTask> task = waitingExclusive.Pop();
   exclusive = task;
   if (!task) return;
-  Wake(task->affinity >= 0);
-  QueueFor(*task, begun).PushFirst(std::move(task));
+  const std::shared_ptr<KTaskPool> pool = task->pool;  // that of a synchronous run stays open for it
+  if (pool.get() == this)
+    PushFirst(std::move(task));
+  else
+    (void)pool->Continue(std::move(task));
 }
 
 KRef<KTask> KTaskPool::Next(KInt32 worker) {

@@ -43,6 +43,7 @@ class KTaskPool {
 
   KTaskQueue& QueueFor(const KTask& task, KTaskQueue& common);
   void Wake(bool isPinned);
+  void PushFirst(KRef<KTask> task);
   KRef<KTask> Next(KInt32 worker);
   KRef<KTask> Take(KTaskContext& context);  // waits; NULL: the pool is closed
   bool IsIdle() const;

@@ -370,6 +370,29 @@ TEST_F(KTaskTest, ExclusiveTasksRunOneAfterAnother) {
   for (auto& operation : operations) K_OK(KAsyncOperationWait(operation));
 }
 
+TEST_F(KTaskTest, ASynchronousRunStaysOnItsThreadWhenItHadToWait) {
+  std::atomic<bool> isRunning = false, isWaiting = false;
+  const Body first = [&](HKTask) -> KResult {
+    isRunning = true;
+    while (!isWaiting) std::this_thread::yield();
+    return KThreadSleep(20);  // the other one gets as far as it can
+  };
+  const std::thread::id self = std::this_thread::get_id();
+  const Body second = [&](HKTask hTask) -> KResult {
+    EXPECT_EQ(std::this_thread::get_id(), self);
+    KRef<KObject> context;
+    return KTaskGetContext(hTask, context.Out());
+  };
+  const KRef<KTask> tasks[] = {NewTask(first), NewTask(second)};
+  for (const KRef<KTask>& task : tasks) K_OK(KTaskSetExclusive(task, true));
+  KRef<KAsyncOperation> operations[2];
+  K_OK(KTaskProcessorStartAsync(processor, tasks[0], operations[0].Out()));
+  while (!isRunning) std::this_thread::yield();
+  isWaiting = true;
+  K_OK(KTaskProcessorRun(processor, tasks[1], operations[1].Out()));
+  for (const auto& operation : operations) K_OK(KAsyncOperationWait(operation));
+}
+
 TEST_F(KTaskTest, AProcessorMayEndOnItsOwnThread) {
   for (int i = 0; i < 100; i++) {
     std::atomic<int> runCount = 0;
