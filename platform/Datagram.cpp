@@ -18,7 +18,7 @@ Error OpenDatagrams(const char* host, std::uint16_t port, File** ppFile) {
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
   Error error = 0;
   for (const addrinfo* address = found; address; address = address->ai_next) {
-    const int descriptor = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC, 0);
+    const int descriptor = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (descriptor >= 0 && connect(descriptor, address->ai_addr, address->ai_addrlen) == 0)
       return WrapDescriptor(descriptor, true, ppFile);
     error = LastError();

@@ -1,4 +1,5 @@
-// Datagrams to one receiver: each write to the file sends one. They may get lost.
+// Datagrams to one receiver: each write to the file sends one, and never waits. They may get lost; that
+// nobody received one is told by a later write, which then sends nothing.
 
 #pragma once
 

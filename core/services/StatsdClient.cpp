@@ -32,8 +32,10 @@ KResult StatsdClientSendTiming(HStatsdClient hStatsdClient, const KText& name, K
   K_NOT_NULL(hStatsdClient);
   K_NOT_NULL(name);
   const std::string line = std::string(KStringViewA(name)) + ":" + std::to_string(milliseconds) + "|ms";
-  std::size_t written;
-  if (const auto error = platform::WriteFile(hStatsdClient->datagrams, line.data(), line.size(), &written))
-    return KErrorReportWin32W(error, nullptr, nullptr, u"   at send\r\n");
+  const auto send = [&] {
+    std::size_t written;
+    return platform::WriteFile(hStatsdClient->datagrams, line.data(), line.size(), &written);
+  };
+  if (send() != 0) (void)send();  // the first one may only have told that an earlier line was lost
   return 0;
 }

@@ -1,5 +1,5 @@
 // Sends measurements to a server that gathers them: one line of text in a datagram, "name:value|ms". Nobody
-// waits for an answer, and lines may get lost.
+// waits for an answer, and lines may get lost: that is no failure.
 
 #pragma once
 
