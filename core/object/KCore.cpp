@@ -41,7 +41,10 @@ KResult KCoreInit() {
               .objectTraceCallStack = IsSet("K_OBJECT_TRACE_CALL_STACK")};
   const KResult result = KErrorsStart();
   state.store(result < 0 ? State::New : State::Running, std::memory_order_release);
-  return result < 0 ? result : KTypeOfEnsureInitialized(KTraceTypeOf);
+  K_TRY(result);
+  if (const KResult traced = KTypeOfEnsureInitialized(KTraceTypeOf); traced < 0)
+    KErrorSuppressed(traced);  // a program works without its traces too
+  return 0;
 }
 
 KResult KCoreThreadAttach() {

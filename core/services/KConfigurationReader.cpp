@@ -1,5 +1,6 @@
 #include "core/services/KConfigurationReader.h"
 
+#include "core/object/KError.h"
 #include "core/services/KFileStream.h"
 #include "core/services/KStreamReader.h"
 
@@ -12,6 +13,10 @@ static std::u16string_view Trim(std::u16string_view text) {
 KResult KConfigurationReader::Open(const KText& fileName) {
   KRef<KFileStream> stream;
   K_TRY(KFileStreamCreate(fileName, KFileMode::Open, stream.Out()));
+  constexpr KInt64 maxLength = 1 << 20;  // nobody writes more settings: it is another file, or damaged
+  KInt64 length;
+  K_TRY(stream->GetLength(&length));
+  if (length > maxLength) return KErrorReportN(keOverflow, nullptr, fileName);
   KRef<KStreamReader> streamReader;
   K_TRY(KStreamReaderCreate(stream, streamReader.Out()));
   reader = streamReader;

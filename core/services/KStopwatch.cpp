@@ -58,6 +58,7 @@ KResult KStopwatchGetElapsedTicks(HKStopwatch hStopwatch, KInt64* pValue) {
 }
 
 KResult KStopwatchGetElapsed(HKStopwatch hStopwatch, KTimeSpan* pValue) {
+  K_NOT_NULL(hStopwatch);
   K_NOT_NULL(pValue);
   return KStopwatchGetElapsedTicks(hStopwatch, &pValue->ticks);
 }

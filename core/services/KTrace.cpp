@@ -14,8 +14,14 @@ struct Trace {  // never destroyed but at shut-down, since threads may outlive s
   KTraceListenerList listeners;
   KTraceSettings settings;
   KRef<KTraceSource> errors, suppressedErrors;
+  std::vector<std::pair<const KWChar*, KRef<KError>>> earlyErrors;  // from before there were these sources
 };
 Trace* trace;
+
+void KeepError(const KWChar* szSource, HKError hError) {
+  const KMonitorGuard guard(listenersLock);
+  trace->earlyErrors.emplace_back(szSource, hError);
+}
 
 // An error that is reported meanwhile is not traced: it might be the tracing that fails.
 void TraceError(const KWChar* szSource, HKError hError) {
@@ -28,6 +34,15 @@ void TraceError(const KWChar* szSource, HKError hError) {
   isTracing = false;
 }
 
+void TraceEarlyErrors() {
+  decltype(trace->earlyErrors) errors;
+  {
+    const KMonitorGuard guard(listenersLock);
+    errors.swap(trace->earlyErrors);
+  }
+  for (const auto& [szSource, error] : errors) TraceError(szSource, error);
+}
+
 KResult AddDefaultListener() {
   KRef<KTraceListener> listener;
   K_TRY(KDefaultTraceListenerCreate(listener.Out()));
@@ -38,6 +53,7 @@ KResult AddDefaultListener() {
 KResult ReadSettingsOfProgram() {
   KRef<KString> program, fileName;
   K_TRY(KEnvironmentGetExecutablePath(program.Out()));
+  if (KStringIsNullOrEmpty(program)) return 0;  // the system doesn't tell
   K_TRY(KPathChangeExtension(program, u".k.ini", fileName.Out()));
   KBoolean exists;
   K_TRY(KFileExists(fileName, &exists));
@@ -48,10 +64,12 @@ KResult Start() {
   HKType hErrorType;
   K_TRY(KErrorTypeOf(&hErrorType));  // now, and not under the lock of an event that fails
   K_TRY(AddDefaultListener());
+  KErrorSetLog(KeepError);
   if (const KResult result = ReadSettingsOfProgram(); result < 0) KErrorSuppressed(result);
   K_TRY(KTraceSourceCreateA(u"Core/Error", trace->errors.Out()));
   K_TRY(KTraceSourceCreate(u"Core/ErrorSuppressed", KTraceEventType::Error, trace->suppressedErrors.Out()));
   KErrorSetLog(TraceError);
+  TraceEarlyErrors();
   return 0;
 }
 

@@ -65,7 +65,11 @@ KResult KDefaultTraceListener::Write(HKString hLine) { return KDebugWrite(hLine)
 
 KResult KTextWriterTraceListener::Write(HKString hLine) {
   const KMonitorGuard guard(lock);
-  return writer ? KTextWriterWriteString(writer, hLine) : KResult(0);
+  const KResult result = writer ? KTextWriterWriteString(writer, hLine) : KResult(0);
+  if (result < 0 && !hasFailed)  // whoever traces may not look at the result
+    (void)KDebugWriteLine(KTraceEventType::Error, name, KErrorGetDefaultMessage(result));
+  hasFailed = result < 0;
+  return result;
 }
 
 KResult KTextWriterTraceListener::Flush() {
@@ -77,6 +81,7 @@ KResult KTextWriterTraceListener::SetWriter(HKTextWriter hValue) {
   const KMonitorGuard guard(lock);
   const KResult result = writer.Release();
   writer = hValue;
+  hasFailed = false;
   return result;
 }
 

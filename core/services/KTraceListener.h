@@ -54,6 +54,7 @@ struct KTextWriterTraceListener : KTraceListener {
 
  private:
   KRef<KTextWriter> writer;  // NULL: nowhere
+  bool hasFailed = false;    // to write the last line, which was told
   KMonitor lock = KMonitorReady;
 };
 using HKTextWriterTraceListener = KTextWriterTraceListener*;

@@ -9,7 +9,7 @@
 #include "core/object/KTypeMembers.h"
 #include "core/services/KStringWriter.h"
 #include "platform/Thread.h"
-#include "tests/KTest.h"
+#include "tests/KTerminal.h"
 
 namespace {
 
@@ -51,6 +51,23 @@ std::string Settings(const KText& sourceName) {
 std::string FileText(const std::string& path) {
   std::ifstream file(path);
   return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A copy of this program with settings beside it, which reports two errors when it runs.
+const std::filesystem::path programFolder = Path("k-traced");
+
+void MakeProgram(const std::string& settings) {
+  std::filesystem::create_directory(programFolder);
+  std::filesystem::copy_file("/proc/self/exe", programFolder / "program.exe",
+                             std::filesystem::copy_options::overwrite_existing);
+  std::ofstream(programFolder / "program.k.ini") << settings;
+}
+
+void RunProgram() {
+  const std::string command =
+      (programFolder / "program.exe").string() +
+      " --gtest_also_run_disabled_tests --gtest_filter=KTraceTest.DISABLED_ReportsErrors >/dev/null";
+  EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
 }  // namespace
@@ -218,23 +235,58 @@ TEST(KTraceTest, DISABLED_ReportsErrors) {  // run by the next one, in a process
 }
 
 TEST(KTraceTest, ErrorsAreTracedWhenTheSettingsBesideTheProgramSaySo) {
-  const std::filesystem::path folder = Path("k-traced");
-  std::filesystem::create_directory(folder);
-  const std::string program = folder / "program.exe", log = folder / "log";
-  std::filesystem::copy_file("/proc/self/exe", program, std::filesystem::copy_options::overwrite_existing);
-  std::ofstream(folder / "program.k.ini")
-      << "[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=" << log
-      << "\n[KTrace.Source]\nName=Core/*\nLevel=Error\nAddListener=Log";
-  const std::string command =
-      program +
-      " --gtest_also_run_disabled_tests --gtest_filter=KTraceTest.DISABLED_ReportsErrors >/dev/null";
-  EXPECT_EQ(std::system(command.c_str()), 0);
+  const std::string log = programFolder / "log";
+  MakeProgram(
+      "[KTrace.Listeners.Add]\nType=Unknown\n"
+      "[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=" +
+      log + "\n[KTrace.Source]\nName=Core/*\nLevel=Error\nAddListener=Log");
+  RunProgram();
+  const std::string about =
+      "\\[TID: \\d+\\] \\(-1\\) Unknown trace listener type specified in configuration\r\n";
   const std::regex lines(
       "\xEF\xBB\xBF"
+      "ERROR: Core/Error: " +
+      about + "ERROR: Core/ErrorSuppressed: " + about +
       "ERROR: Core/Error: \\[TID: \\d+\\] \\(-14\\) schwer\r\n"
       "ERROR: Core/ErrorSuppressed: \\[TID: \\d+\\] \\(-30\\) Operation timed out\r\n");
   EXPECT_TRUE(std::regex_match(FileText(log), lines)) << FileText(log);
-  std::filesystem::remove_all(folder);
+  std::filesystem::remove_all(programFolder);
+}
+
+TEST(KTraceTest, AProgramWorksWhateverIsWrongWithItsSettings) {
+  const auto countAtTerminal = [](std::string_view wanted) {
+    int exitCode, count = 0;
+    const std::string shown = RunAtTerminal(RunProgram, &exitCode);
+    EXPECT_EQ(exitCode, 0) << shown;
+    for (KSizeType i = 0; (i = shown.find(wanted, i)) != shown.npos; i++) count++;
+    return count;
+  };
+  MakeProgram(
+      "[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=/no/such/folder/log");
+  EXPECT_EQ(countAtTerminal("ERROR: Core/ErrorSuppressed: "), 2);  // this one, and what the program reports
+  EXPECT_EQ(countAtTerminal("Directory not found. Param: /no/such/folder/log"), 1);
+  std::filesystem::resize_file(programFolder / "program.k.ini", 1ull << 40);
+  EXPECT_EQ(countAtTerminal("(-8) Overflow occurred. Param: " + programFolder.string()), 1);
+  std::filesystem::remove_all(programFolder);
+}
+
+TEST(KTraceTest, AFullDiskIsToldOnce) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(
+      [] {
+        KRef<KTextWriterTraceListener> listener;
+        K_OK(KTextWriterTraceListenerCreate(nullptr, listener.Out()));
+        K_OK(KTraceListenerSetName(listener, "Log"));
+        K_OK(KTextWriterTraceListenerSetFileName(listener, "/dev/full"));
+        KRef<KTraceSource> source;
+        K_OK(KTraceSourceCreate("Doors", KTraceEventType::Verbose, source.Out()));
+        K_OK(KTraceSourceClearListeners(source));
+        K_OK(KTraceSourceAddListener(source, listener, nullptr));
+        for (int i = 0; i < 5000; i++) EXPECT_EQ(KTraceSourceTraceInformationA(source, "open"), keIO);
+      },
+      &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+  EXPECT_EQ(shown.rfind("ERROR: Log: IO error occurred\r"), 0u) << shown;
 }
 
 TEST(KTraceTest, ListenersGoWhileEventsAreDelivered) {
