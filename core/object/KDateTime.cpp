@@ -18,6 +18,9 @@ constexpr KInt64 secondsBefore1970 = -firstDay.time_since_epoch().count() * 24 *
 
 year_month_day DateOf(KInt32 year, KInt32 month, KInt32 day) { return std::chrono::year(year) / month / day; }
 
+// A year with the same calendar, which repeats, among those that the library knows.
+std::chrono::year InFirstCycle(KInt32 year) { return std::chrono::year(year % 400); }
+
 // The first part that no date has.
 const KWChar* WrongPart(KInt32 year, KInt32 month, KInt32 day, KInt32 hour, KInt32 minute, KInt32 second,
                         KInt32 millisecond) {
@@ -175,11 +178,11 @@ KResult KDateTimeSubtract(KDateTime value1, KDateTime value2, KTimeSpan* pTimeSp
   return 0;
 }
 
-bool KDateTimeIsLeapYear(KInt32 year) { return std::chrono::year(year).is_leap(); }
+bool KDateTimeIsLeapYear(KInt32 year) { return InFirstCycle(year).is_leap(); }
 
 KInt32 KDateTimeGetDaysInMonth(KInt32 year, KInt32 month) {
   if (month < 1 || month > 12) return 0;
-  return KInt32(unsigned((std::chrono::year(year) / month / std::chrono::last).day()));
+  return KInt32(unsigned((InFirstCycle(year) / month / std::chrono::last).day()));
 }
 
 bool KDateTimeIsValidParts(KInt32 year, KInt32 month, KInt32 day, KInt32 hour, KInt32 minute, KInt32 second,

@@ -99,6 +99,8 @@ TEST(KDateTimeTest, PartsAndTicksAgreeOnEachDayOfTheCalendar) {
 
 TEST(KDateTimeTest, RefusesWhatNoCalendarHas) {
   for (const KInt32 month : {0, 13, 257}) EXPECT_EQ(KDateTimeGetDaysInMonth(2000, month), 0);
+  EXPECT_FALSE(KDateTimeIsLeapYear(65900));
+  EXPECT_EQ(KDateTimeGetDaysInMonth(65600, 2), 29);
   KDateTime made;
   K_OK(KDateTimeFromParts(2000, 2, 29, 23, 59, 59, 999, &made));
   const struct {
