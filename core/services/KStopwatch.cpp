@@ -19,7 +19,10 @@ constexpr KMethod constructors[] = {KMethodOf<KStopwatchCreate>(u"KStopwatchCrea
 
 K_OBJECT_TYPE(KStopwatch, KObject, .constructors = constructors, .properties = properties)
 
-KResult KStopwatchCreate(HKStopwatch* phStopwatch) { return KCreate(phStopwatch); }
+KResult KStopwatchCreate(HKStopwatch* phStopwatch) {
+  K_NOT_NULL(phStopwatch);
+  return KCreate(phStopwatch);
+}
 
 KResult KStopwatchStartNew(HKStopwatch* phStopwatch) {
   K_TRY(KStopwatchCreate(phStopwatch));

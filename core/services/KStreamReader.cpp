@@ -27,7 +27,7 @@ K_OBJECT_TYPE(KStreamReader, KTextReader, .constructors = constructors, .propert
               .finalize = KSharedObject<KNullStreamReader>::Release)
 K_OBJECT_TYPE(KNullStreamReader, KStreamReader)
 
-KResult KNullStreamReader::Init() { return KStreamGetNull(stream.Out()); }
+KResult KStreamReader::Init() { return KStreamGetNull(stream.Out()); }
 
 KResult KNullStreamReader::IsAtEnd(KBoolean* pValue) {
   *pValue = true;

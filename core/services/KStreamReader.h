@@ -6,9 +6,11 @@
 #include "core/services/KStream.h"
 
 struct KStreamReader : KCharReader {
-  KRef<KStream> stream;
+  KRef<KStream> stream;  // an empty one for a reader that only its type has made
   KEncoding encoding = KEncoding::Utf8;
   bool detectsEncoding = false;
+
+  KResult Init() override;
 
  protected:
   KResult Fill(std::string_view* pChars) override;
@@ -36,7 +38,6 @@ using HKStreamReader = KStreamReader*;
 K_DECLARE_TYPE(KStreamReader);
 
 struct KNullStreamReader final : KNullReaderOf<KStreamReader> {
-  KResult Init() override;
   KResult IsAtEnd(KBoolean* pValue) override;
 };
 K_DECLARE_TYPE(KNullStreamReader);

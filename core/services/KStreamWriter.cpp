@@ -43,7 +43,7 @@ K_OBJECT_TYPE(KStreamWriter, KTextWriter, .constructors = constructors, .propert
               .finalize = KSharedObject<KNullStreamWriter>::Release)
 K_OBJECT_TYPE(KNullStreamWriter, KStreamWriter)
 
-KResult KNullStreamWriter::Init() { return KStreamGetNull(stream.Out()); }
+KResult KStreamWriter::Init() { return KStreamGetNull(stream.Out()); }
 
 KResult KStreamWriter::Close() {
   KResult result = stream ? Encode(kefLast) : KResult(0);

@@ -7,11 +7,12 @@
 #include "core/services/KStream.h"
 
 struct KStreamWriter : KCharWriter {
-  KRef<KStream> stream;
+  KRef<KStream> stream;  // one that takes all for a writer that only its type has made
   KEncoding encoding = KEncoding::Utf8;
   KBoolean autoFlush = false;   // after each text
   bool writesPreamble = false;  // before the first bytes
 
+  KResult Init() override;
   KResult Close() override;
   KResult GetEncoding(KEncoding* pValue) override;
   KResult Flush() override;
@@ -36,9 +37,7 @@ struct KStreamWriter : KCharWriter {
 using HKStreamWriter = KStreamWriter*;
 K_DECLARE_TYPE(KStreamWriter);
 
-struct KNullStreamWriter final : KNullWriterOf<KStreamWriter> {
-  KResult Init() override;
-};
+using KNullStreamWriter = KNullWriterOf<KStreamWriter>;
 K_DECLARE_TYPE(KNullStreamWriter);
 
 KResult KStreamWriterGetNull(HKStreamWriter* phValue);  // the one of the process

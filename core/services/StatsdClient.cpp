@@ -31,6 +31,7 @@ KResult StatsdClientCreate(const KText& host, KUInt16 port, HStatsdClient* phSta
 KResult StatsdClientSendTiming(HStatsdClient hStatsdClient, const KText& name, KInt64 milliseconds) {
   K_NOT_NULL(hStatsdClient);
   K_NOT_NULL(name);
+  if (!hStatsdClient->datagrams) return 0;
   const std::string line = std::string(KStringViewA(name)) + ":" + std::to_string(milliseconds) + "|ms";
   const auto send = [&] {
     std::size_t written;

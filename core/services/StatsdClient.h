@@ -7,7 +7,7 @@
 #include "platform/File.h"
 
 struct StatsdClient final : KObject {
-  platform::File* datagrams = nullptr;
+  platform::File* datagrams = nullptr;  // NULL: nowhere
 
   ~StatsdClient() override;
 };

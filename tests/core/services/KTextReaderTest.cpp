@@ -194,4 +194,7 @@ TEST(KTextReaderTest, NullReadersHaveNothing) {
   KBoolean isAtEnd;
   K_OK(KStreamReaderGetEndOfStream(streamReader, &isAtEnd));
   EXPECT_TRUE(isAtEnd);
+  KRef<KStreamReader> made;  // without a stream
+  K_OK(KCreate(made.Out()));
+  EXPECT_EQ(Lines(made), "");
 }

@@ -164,6 +164,10 @@ TEST(KTextWriterTest, NullWritersTakeAll) {
   K_OK(KTextWriterGetNull(textWriter.Out()));
   KRef<KStreamWriter> streamWriter;
   K_OK(KStreamWriterGetNull(streamWriter.Out()));
+  KRef<KStreamWriter> made;  // without a stream
+  K_OK(KCreate(made.Out()));
+  K_OK(KTextWriterWriteLineInt32(made, 1));
+  K_OK(KTextWriterFlush(made));
   for (const HKTextWriter hWriter : {HKTextWriter(textWriter), HKTextWriter(streamWriter)}) {
     K_OK(KTextWriterWriteCharA(hWriter, 'a'));
     K_OK(KTextWriterWriteLineCharW(hWriter, u'a'));
