@@ -1,6 +1,5 @@
 #include "core/services/KConfigurationReader.h"
 
-#include "core/object/KError.h"
 #include "core/services/KFileStream.h"
 #include "core/services/KStreamReader.h"
 
@@ -16,7 +15,7 @@ KResult KConfigurationReader::Open(const KText& fileName) {
   constexpr KInt64 maxLength = 1 << 20;  // nobody writes more settings: it is another file, or damaged
   KInt64 length;
   K_TRY(stream->GetLength(&length));
-  if (length > maxLength) return KErrorReportN(keOverflow, nullptr, fileName);
+  if (length > maxLength) return KErrorReportW(keOverflow);
   KRef<KStreamReader> streamReader;
   K_TRY(KStreamReaderCreate(stream, streamReader.Out()));
   reader = streamReader;

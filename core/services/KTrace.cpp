@@ -57,7 +57,9 @@ KResult ReadSettingsOfProgram() {
   K_TRY(KPathChangeExtension(program, u".k.ini", fileName.Out()));
   KBoolean exists;
   K_TRY(KFileExists(fileName, &exists));
-  return exists ? KTraceReadSettings(fileName) : KResult(0);
+  if (!exists) return 0;
+  const KResult result = KTraceReadSettings(fileName);
+  return result < 0 ? KErrorReportN(result, nullptr, fileName, 0, nullptr, kefKeepPrevious) : result;
 }
 
 KResult Start() {
