@@ -71,7 +71,19 @@ bool AddDigit(KUInt64& value, int radix, int digit, KUInt64 limit) {
   return true;
 }
 
-KTextDefect ParseDigits(std::u16string_view text, Shape shape, int radix, bool mayHaveSign, KUInt64* pValue) {
+KTextDefect CheckEnd(std::u16string_view end, bool isAllowed) {  // it begins with white space
+  if (end.empty()) return {};
+  if (!isAllowed) return u"Trailing whitespace is not allowed";
+  for (const KWChar c : end) {
+    if (const KTextDefect defect = KNumberRefuse(c)) return defect;
+    if (!KCharIsAsciiSpace(c)) return u"Unexpected non-whitespace";
+  }
+  return {};
+}
+
+// Here and below, a defect of what follows the number comes before those of the number as a whole.
+KTextDefect ParseDigits(std::u16string_view text, Shape shape, int radix, bool mayHaveSign,
+                        const KTextDefect& later, KUInt64* pValue) {
   const bool isSignedDecimal = radix == 10 && shape.isSigned;
   const KUInt64 limit = isSignedDecimal ? shape.Mask() / 2 + 1 : shape.Mask();
   KUInt64 value = 0;
@@ -89,6 +101,7 @@ KTextDefect ParseDigits(std::u16string_view text, Shape shape, int radix, bool m
       return u"Unexpected non-digit character";
     }
   }
+  if (later) return later;
   if (!hasDigits) return u"No digits found in string";
   if (isSignedDecimal && !isNegative && value == limit) return overflow;
   *pValue = isNegative ? 0 - value : value;
@@ -96,7 +109,8 @@ KTextDefect ParseDigits(std::u16string_view text, Shape shape, int radix, bool m
 }
 
 // As many characters as the type has bytes are the code itself; else the text is a hexadecimal number.
-KTextDefect ParseCode(std::u16string_view text, Shape shape, bool isReversed, KUInt64* pValue) {
+KTextDefect ParseCode(std::u16string_view text, Shape shape, bool isReversed, const KTextDefect& later,
+                      KUInt64* pValue) {
   KUInt64 code = 0, number = 0;
   bool isNumber = true;
   KInt32 count = 0;
@@ -109,6 +123,7 @@ KTextDefect ParseCode(std::u16string_view text, Shape shape, bool isReversed, KU
     if (count < shape.byteCount) code |= KUInt64(c) << 8 * (isReversed ? shape.byteCount - 1 - count : count);
     count++;
   }
+  if (later) return later;
   if (!count) return u"No digits found in string";
   if (count != shape.byteCount && !isNumber) return u"Invalid CC in string";
   *pValue = count == shape.byteCount ? code : number;
@@ -126,20 +141,12 @@ KTextDefect ParseInteger(std::u16string_view text, Shape shape, const KNumberFor
   if (begin && !isGeneral && !format.Has(knfLeadingSpace)) return u"Leading whitespace is not allowed";
 
   const auto number = text.substr(begin, end - begin);
+  const KTextDefect later = CheckEnd(text.substr(end), isGeneral || format.Has(knfTrailingSpace));
+  if (format.kind == KNumberKind::CharacterCode)
+    return ParseCode(number, shape, format.Has(knfReversed), later, pValue);
   const int radix = isGeneral && shape.isPointer ? 16 : radixes[KInt32(format.kind)];
   const bool mayHaveSign = isGeneral ? !shape.isPointer : format.Has(knfSign);
-  if (const KTextDefect defect = format.kind == KNumberKind::CharacterCode
-                                     ? ParseCode(number, shape, format.Has(knfReversed), pValue)
-                                     : ParseDigits(number, shape, radix, mayHaveSign, pValue))
-    return defect;
-
-  if (end < text.size() && !isGeneral && !format.Has(knfTrailingSpace))
-    return u"Trailing whitespace is not allowed";
-  for (const KWChar c : text.substr(end)) {
-    if (const KTextDefect defect = KNumberRefuse(c)) return defect;
-    if (!KCharIsAsciiSpace(c)) return u"Unexpected non-whitespace";
-  }
-  return {};
+  return ParseDigits(number, shape, radix, mayHaveSign, later, pValue);
 }
 
 template <class T>

@@ -77,6 +77,7 @@ TEST(KIntegerTextTest, TellsWhatIsWrongWithAText) {
       {KInt32Text, u" 42", u"D", "-13 Leading whitespace is not allowed"},
       {KInt32Text, u"42 ", u"D", "-13 Trailing whitespace is not allowed"},
       {KInt32Text, u"1 2", u"", "-13 Unexpected non-whitespace"},
+      {KInt32Text, u"+ 2", u"", "-13 Unexpected non-whitespace"},
       {KInt32Text, u"12a", u"", "-13 Unexpected non-digit character"},
       {KInt32Text, u"--1", u"", "-13 Unexpected non-digit character"},
       {KInt32Text, u"0x10", u"X", "-13 Unexpected non-digit character"},
