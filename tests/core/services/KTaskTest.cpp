@@ -469,3 +469,51 @@ TEST_F(KTaskTest, ChecksWhatItIsGiven) {
   K_FAILS("-7 The task has already been started", KTaskProcessorStartAsync(processor, task, second.Out()));
   K_OK(KAsyncOperationWait(operation));
 }
+
+// Every way to run, add, fail and cancel, all at once: nobody waits for ever.
+TEST_F(KTaskTest, WhateverHappensTogetherEnds) {
+  std::atomic<unsigned> seed = 1;
+  const auto below = [&](unsigned limit) {
+    unsigned x = seed.fetch_add(0x9E3779B9u);
+    x ^= x >> 16;
+    x *= 0x85EBCA6Bu;
+    x ^= x >> 13;
+    return x % limit;
+  };
+  const Body body = [&](HKTask hTask) -> KResult {
+    const KSizeType depth = Value1(hTask);
+    if (below(300) == 0) return KErrorReportW(keIO);
+    if (ChildCount(hTask) > 0 || depth == 0) return SetNumber(hTask, 1);
+    const KSizeType childDepth = depth - 1;
+    for (unsigned i = below(4); i > 0; i--) {
+      const KRef<KTask> child = NewTask(body, below(5) == 0 ? KInt32(below(4)) : -1);
+      K_TRY(KTaskSetState(child, nullptr, &childDepth, nullptr));
+      const unsigned way = below(4);
+      K_TRY(way == 0   ? KTaskAddChildAsync(hTask, nullptr, child)
+            : way == 1 ? KTaskAddChildQueued(hTask, child)
+                       : KTaskAddChild(hTask, child));
+    }
+    return 0;
+  };
+  const auto drive = [&] {
+    for (int i = 0; i < 300; i++) {
+      const KRef<KTask> task = NewTask(body);
+      const KSizeType depth = 4;
+      K_OK(KTaskSetState(task, nullptr, &depth, nullptr));
+      K_OK(KTaskSetExclusive(task, below(3) == 0));
+      KRef<KAsyncOperation> operation;
+      if (below(2) == 0) {
+        K_OK(KTaskProcessorRun(processor, task, operation.Out()));
+      } else {
+        K_OK(KTaskProcessorStartAsync(processor, task, operation.Out()));
+        if (below(4) == 0) K_OK(KAsyncOperationCancel(operation, false));
+      }
+      KBoolean isCompleted = false;
+      (void)KAsyncOperationWaitFor(operation, 20000, &isCompleted);
+      ASSERT_TRUE(isCompleted);
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; i++) threads.emplace_back(drive);
+  for (std::thread& thread : threads) thread.join();
+}
