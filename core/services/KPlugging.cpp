@@ -63,11 +63,12 @@ KResult Stop(const KPluginManager& manager, KPlugin& plugin) {
 }
 
 KResult Reset(const KPluginManager& manager, KPlugin& plugin) {
-  const bool isPlugged = plugin.state == KPluginState::Plugged;
-  if (isPlugged) K_TRY(KPluginCall(manager.callbacks.unplugging, &plugin));  // the host may keep it
   Set(plugin, &KPlugin::error, nullptr);
   Set(plugin, &KPlugin::plugTime, {});
-  if (isPlugged) return Stop(manager, plugin);
+  if (plugin.state == KPluginState::Plugged) {
+    K_TRY(KPluginCall(manager.callbacks.unplugging, &plugin));  // the host may keep it
+    return Stop(manager, plugin);
+  }
   Set(plugin, &KPlugin::state, KPluginState::Unused);
   return 0;
 }
