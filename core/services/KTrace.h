@@ -14,7 +14,8 @@
 //   Level = Warning
 //   AddListener = Log                           also RemoveListener and ClearListeners, in their order
 //
-// The sources "Core/Error" and "Core/ErrorSuppressed" have each error that is reported.
+// The sources "Core/Error" and "Core/ErrorSuppressed" have each error that is reported. The second one also
+// tells what is wrong with the file; the program goes on without what that concerns.
 
 #pragma once
 

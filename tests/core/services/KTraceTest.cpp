@@ -228,7 +228,7 @@ TEST(KTraceTest, ALogFileGrowsAndMayChange) {
   std::filesystem::remove(path + "2");
 }
 
-TEST(KTraceTest, DISABLED_ReportsErrors) {  // run by the next one, in a process of its own
+TEST(KTraceTest, DISABLED_ReportsErrors) {  // run by the next ones, in a process of its own
   K_OK(KCoreInit());
   (void)KErrorReportW(keIO, u"schwer");
   KErrorSuppressed(keTimeout);
