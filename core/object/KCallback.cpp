@@ -1,5 +1,6 @@
 #include "core/object/KCallback.h"
 
+#include "core/base/KFormat.h"
 #include "core/object/KError.h"
 #include "core/object/KType.h"
 
@@ -20,9 +21,18 @@ KResult EqualObjectParams(void* pParam1, void* pParam2, KBoolean* pResult, void*
 
 K_TYPE_GETTER(
     KCallback, .kind = ktkHandle, .value = &KValueOperationsOf<KRef<KCallback>>, .abilities = ktaEquatable,
-    .typeCode = KTypeCode::Callback, .getHashCode = [](const void* pValue, KInt32* pResult) {
-      return KCallbackGetHashCode(*static_cast<const HKCallback*>(pValue), pResult);
-    })
+    .typeCode = KTypeCode::Callback,
+    .getHashCode =
+        [](const void* pValue, KInt32* pResult) {
+          return KCallbackGetHashCode(*static_cast<const HKCallback*>(pValue), pResult);
+        },
+    .toString =
+        [](const void* pValue, HKString, HKString* phValue) {
+          const auto hCallback = *static_cast<const HKCallback*>(pValue);
+          return KStringFormatW(phValue, u"{P} ({P})",
+                                reinterpret_cast<const void*>(KCallbackGetProc(hCallback)),
+                                KCallbackGetParam(hCallback));
+        })
 
 KResult KCallbackCreateCore(KCallbackProc pProc, void* pParam, HKCallback* phCallback) {
   K_NOT_NULL(phCallback);

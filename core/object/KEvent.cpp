@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -11,65 +12,100 @@
 
 namespace {
 
-// The callbacks of one moment: never changed, replaced as a whole, kept as long as a raise works through
-// them.
+// The callbacks of one moment: never changed, but replaced as a whole.
 struct Snapshot {
+  KInt64 version = 0;
   std::vector<KRef<KCallback>> callbacks;
-  std::vector<KInt32> callers;  // ids of the threads that work through them now
-  Snapshot* older = nullptr;    // replaced before this one, and still worked through
 
-  const HKCallback* Array() const { return reinterpret_cast<const HKCallback*>(callbacks.data()); }
-  bool IsCalledByOthers() const {
-    const KInt32 self = platform::CurrentThreadId();
-    return std::any_of(callers.begin(), callers.end(), [=](KInt32 caller) { return caller != self; });
+  const HKCallback* Array() const {
+    return callbacks.empty() ? nullptr : reinterpret_cast<const HKCallback*>(callbacks.data());
   }
 };
 static_assert(sizeof(KRef<KCallback>) == sizeof(HKCallback));
+using SharedSnapshot = std::shared_ptr<const Snapshot>;
+
+struct Raise {
+  KInt32 thread;
+  SharedSnapshot snapshot;
+};
 
 }  // namespace
 
+// Snapshots are let go of without the lock: what their callbacks own may end with them.
 struct KEventData {
   std::mutex lock;
-  std::condition_variable callEnded;
-  Snapshot* newest = nullptr;
+  std::condition_variable raiseEnded;
+  SharedSnapshot newest = std::make_shared<Snapshot>();
+  std::vector<Raise> raises;  // that go on
 
-  ~KEventData() {
-    for (Snapshot* s = newest; s;) delete std::exchange(s, s->older);
+  SharedSnapshot Newest() {
+    std::lock_guard guard(lock);
+    return newest;
   }
-  bool IsBusy() const {
-    for (const Snapshot* s = newest; s; s = s->older)
-      if (!s->callers.empty()) return true;
-    return false;
+  bool Replace(const SharedSnapshot& old, const SharedSnapshot& next) {  // unless another thread was first
+    std::lock_guard guard(lock);
+    if (newest != old) return false;
+    newest = next;
+    return true;
   }
-  // Takes out the replaced snapshots that nobody works through, to be deleted without the lock.
-  Snapshot* TakeIdle() {
-    Snapshot* idle = nullptr;
-    for (Snapshot** pp = &newest->older; *pp;)
-      if ((*pp)->callers.empty())
-        idle = std::exchange(*pp, std::exchange((*pp)->older, idle));
-      else
-        pp = &(*pp)->older;
-    return idle;
+  bool Clear() {  // unless a raise goes on
+    SharedSnapshot released = std::make_shared<Snapshot>();
+    std::lock_guard guard(lock);
+    if (!raises.empty()) return false;
+    newest.swap(released);
+    return true;
+  }
+  SharedSnapshot BeginRaise() {
+    std::lock_guard guard(lock);
+    if (!newest->callbacks.empty()) raises.push_back({platform::CurrentThreadId(), newest});
+    return newest;
+  }
+  SharedSnapshot EndRaise(const HKCallback* arhCallbacks) {  // NULL: this thread didn't begin it
+    const KInt32 self = platform::CurrentThreadId();
+    std::lock_guard guard(lock);
+    const auto raise = std::ranges::find_if(
+        raises, [=](const Raise& r) { return r.thread == self && r.snapshot->Array() == arhCallbacks; });
+    if (raise == raises.end()) return nullptr;
+    const SharedSnapshot ended = std::move(raise->snapshot);
+    raises.erase(raise);
+    raiseEnded.notify_all();
+    return ended;
+  }
+  // A thread in a raise of its own would wait for itself, or for a thread that waits for it.
+  void WaitForRaisesBefore(KInt64 version) {
+    const KInt32 self = platform::CurrentThreadId();
+    std::unique_lock guard(lock);
+    if (std::ranges::find(raises, self, &Raise::thread) != raises.end()) return;
+    raiseEnded.wait(guard, [=, this] {
+      return std::ranges::none_of(raises, [=](const Raise& r) { return r.snapshot->version < version; });
+    });
   }
 };
 
 namespace {
 
-void Delete(Snapshot* pSnapshots) {
-  while (pSnapshots) delete std::exchange(pSnapshots, pSnapshots->older);
-}
-
 KResult DataOf(KEvent* pEvent, KEventData** ppData) {
-  K_NOT_NULL(pEvent);
   *ppData = pEvent->data.load(std::memory_order_acquire);
   if (*ppData) return 0;
   auto* made = new (std::nothrow) KEventData;
   if (!made) return KErrorReportW(keOutOfMemory);
-  made->newest = new Snapshot;
   if (pEvent->data.compare_exchange_strong(*ppData, made, std::memory_order_acq_rel))
     *ppData = made;
   else
     delete made;
+  return 0;
+}
+
+std::shared_ptr<Snapshot> Successor(const Snapshot& old) {
+  auto next = std::make_shared<Snapshot>(old);
+  next->version++;
+  return next;
+}
+
+KResult FindLast(const Snapshot& snapshot, HKCallback hCallback, KSSizeType* pIndex) {  // -1: none
+  KBoolean isEqual = false;
+  for (*pIndex = KSSizeType(snapshot.callbacks.size()); !isEqual && --*pIndex >= 0;)
+    K_TRY(KCallbackEquals(snapshot.callbacks[KSizeType(*pIndex)], hCallback, &isEqual));
   return 0;
 }
 
@@ -88,24 +124,14 @@ KResult KEventInit(KEvent* pEvent) {
 KResult KEventDispose(KEvent* pEvent) {
   K_NOT_NULL(pEvent);
   KEventData* pData = pEvent->data.load(std::memory_order_acquire);
-  if (!pData) return 0;
-  {
-    std::lock_guard guard(pData->lock);
-    if (pData->IsBusy()) return KErrorReportW(keInvalidOperation, u"KEvent is busy");
-    pEvent->data = nullptr;
-  }
-  delete pData;
-  return 0;
+  return !pData || pData->Clear() ? KResult(0) : KErrorReportW(keInvalidOperation, u"KEvent is busy");
 }
 
 KResult KEventIsEmpty(KEvent* pEvent, KBoolean* pResult) {
   K_NOT_NULL(pEvent);
   K_NOT_NULL(pResult);
-  *pResult = true;
-  if (KEventData* pData = pEvent->data.load(std::memory_order_acquire)) {
-    std::lock_guard guard(pData->lock);
-    *pResult = pData->newest->callbacks.empty();
-  }
+  KEventData* pData = pEvent->data.load(std::memory_order_acquire);
+  *pResult = !pData || pData->Newest()->callbacks.empty();
   return 0;
 }
 
@@ -114,48 +140,32 @@ KResult KEventAdd(KEvent* pEvent, HKCallback hCallback) {
   if (!hCallback) return 0;
   KEventData* pData;
   K_TRY(DataOf(pEvent, &pData));
-  Snapshot* pIdle;
-  {
-    std::lock_guard guard(pData->lock);
-    auto* next = new Snapshot{pData->newest->callbacks, {}, pData->newest};
+  for (;;) {
+    const SharedSnapshot old = pData->Newest();
+    const auto next = Successor(*old);
     next->callbacks.emplace_back(hCallback);
-    pData->newest = next;
-    pIdle = pData->TakeIdle();
+    if (pData->Replace(old, next)) return 0;
   }
-  Delete(pIdle);
-  return 0;
 }
 
 KResult KEventRemove(KEvent* pEvent, HKCallback hCallback) {
   K_NOT_NULL(pEvent);
   KEventData* pData = pEvent->data.load(std::memory_order_acquire);
   if (!hCallback || !pData) return 0;
-  Snapshot* pIdle;
-  {
-    std::unique_lock guard(pData->lock);
-    const auto& callbacks = pData->newest->callbacks;
-    KSizeType index = callbacks.size();
-    for (KBoolean isEqual = false; !isEqual;) {
-      if (index == 0) return 0;
-      K_TRY(KCallbackEquals(callbacks[--index], hCallback, &isEqual));
+  for (;;) {
+    const SharedSnapshot old = pData->Newest();
+    SharedSnapshot without = old;  // when somebody has removed it already, it may still run
+    KSSizeType index;
+    K_TRY(FindLast(*old, hCallback, &index));
+    if (index >= 0) {
+      const auto next = Successor(*old);
+      next->callbacks.erase(next->callbacks.begin() + index);
+      without = next;
     }
-    Snapshot* replaced = pData->newest;
-    auto* next = new Snapshot{callbacks, {}, replaced};
-    next->callbacks.erase(next->callbacks.begin() + KSSizeType(index));
-    pData->newest = next;
-    // Later raises work through newer snapshots: only those that the callback may be part of are waited for.
-    pData->callEnded.wait(guard, [=] {
-      bool isOld = false;
-      for (const Snapshot* s = pData->newest; s; s = s->older) {
-        isOld = isOld || s == replaced;
-        if (isOld && s->IsCalledByOthers()) return false;
-      }
-      return true;
-    });
-    pIdle = pData->TakeIdle();
+    if (!pData->Replace(old, without)) continue;
+    pData->WaitForRaisesBefore(without->version);
+    return 0;
   }
-  Delete(pIdle);
-  return 0;
 }
 
 KResult KEventBeginInvoke(KEvent* pEvent, const HKCallback** parhCallbacks, KInt32* pCount) {
@@ -166,10 +176,7 @@ KResult KEventBeginInvoke(KEvent* pEvent, const HKCallback** parhCallbacks, KInt
   *pCount = 0;
   KEventData* pData = pEvent->data.load(std::memory_order_acquire);
   if (!pData) return 0;
-  std::lock_guard guard(pData->lock);
-  Snapshot* snapshot = pData->newest;
-  if (snapshot->callbacks.empty()) return 0;
-  snapshot->callers.push_back(platform::CurrentThreadId());
+  const SharedSnapshot snapshot = pData->BeginRaise();
   *parhCallbacks = snapshot->Array();
   *pCount = KInt32(snapshot->callbacks.size());
   return 0;
@@ -181,23 +188,7 @@ KResult KEventEndInvoke(KEvent* pEvent, const HKCallback* arhCallbacks, KInt32 c
   K_NOT_NEGATIVE(count);
   if (!arhCallbacks) return 0;
   KEventData* pData = pEvent->data.load(std::memory_order_acquire);
-  Snapshot* pIdle = nullptr;
-  bool isFound = false;
-  if (pData) {
-    std::lock_guard guard(pData->lock);
-    for (Snapshot* s = pData->newest; s && !isFound; s = s->older)
-      if (s->Array() == arhCallbacks && !s->callers.empty()) {
-        auto& callers = s->callers;
-        const auto caller = std::find(callers.begin(), callers.end(), platform::CurrentThreadId());
-        callers.erase(caller == callers.end() ? callers.end() - 1 : caller);
-        isFound = true;
-      }
-    if (isFound) {
-      pIdle = pData->TakeIdle();
-      pData->callEnded.notify_all();
-    }
-  }
-  Delete(pIdle);
-  return isFound ? KResult(0)
-                 : KErrorReportW(keInvalidOperation, u"KEvent invoke count is less than or equal to zero");
+  const SharedSnapshot ended = pData ? pData->EndRaise(arhCallbacks) : nullptr;
+  return ended ? KResult(0)
+               : KErrorReportW(keInvalidOperation, u"KEvent invoke count is less than or equal to zero");
 }

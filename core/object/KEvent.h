@@ -1,8 +1,7 @@
 // An event: callbacks in the order of their adding. Any thread may add, remove and raise at the same time.
 //
 // A raise calls exactly the callbacks that were there when it began. Once a removal returns, the callback
-// runs no more and on no other thread; only a removal from inside a call of the event itself does not wait
-// for that call.
+// runs no more; only a removal from inside a call of the event itself does not wait for the calls that go on.
 
 #pragma once
 

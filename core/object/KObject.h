@@ -140,7 +140,12 @@ inline HKObject KReference(HKObject hObject) {
   }
   return hObject;
 }
-KResult KObjectEnd(HKObject hObject);  // the last reference has gone
+inline bool KMeansTheSame(HKObject a, HKObject b) {
+  KBoolean isEqual = false;
+  return KObjectEquals(a, b, &isEqual) >= 0 && isEqual;
+}
+KResult KObjectInit(HKObject hObject, HKType hType);  // makes a new object one of the type
+KResult KObjectEnd(HKObject hObject);                 // the last reference has gone
 inline KResult KRelease(HKObject hObject) {
   if (hObject->flags) [[unlikely]]
     return KObjectUnref(hObject);

@@ -111,7 +111,8 @@ KResult KTypeCompareValues(HKType hType, const void* pValue1, KSizeType value1Si
     order = operations->compare(pValue1, pValue2);
   else
     return KErrorReportW(keNotSupported);
-  *pResult = (order < 0) - (order > 0);
+  const bool isHandle = hType->declaration.kind & ktkHandle;  // plain values are told the other way round
+  *pResult = isHandle ? order : (order < 0) - (order > 0);
   return 0;
 }
 

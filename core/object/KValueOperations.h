@@ -47,7 +47,11 @@ struct KValueOperationsMaker {
     return result;
   }
   static bool Equals(const void* pValue1, const void* pValue2) {
-    return *static_cast<const T*>(pValue1) == *static_cast<const T*>(pValue2);
+    const T &a = *static_cast<const T*>(pValue1), &b = *static_cast<const T*>(pValue2);
+    if constexpr (requires { KMeansTheSame(a, b); })  // objects and callbacks have a say in it
+      return KMeansTheSame(a, b);
+    else
+      return a == b;
   }
   static KInt32 Compare(const void* pValue1, const void* pValue2) {
     const T &a = *static_cast<const T*>(pValue1), &b = *static_cast<const T*>(pValue2);

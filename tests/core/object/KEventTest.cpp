@@ -107,6 +107,58 @@ TEST(KEventTest, AfterItsRemovalACallbackRunsNoMore) {
   K_OK(KEventDispose(&event));
 }
 
+TEST(KEventTest, ARemovalWaitsForEveryCallThatBeganBeforeIt) {
+  static KEvent event;
+  static std::atomic<bool> isCalled, mayEnd, isRemoved;
+  const Proc waits = [](void*) {
+    for (isCalled = true; !mayEnd;) std::this_thread::yield();
+    return KResult(0);
+  };
+  K_OK(KEventAddCallback(&event, waits, nullptr));
+  std::thread caller([] { EXPECT_EQ(KEventRaise<Proc>(&event), 0); });
+  while (!isCalled) std::this_thread::yield();
+  K_OK(KEventAddCallback(&event, Note, a));  // what the call goes through is the newest list no more
+  std::thread remover([=] {
+    EXPECT_EQ(KEventRemoveCallback(&event, waits, nullptr), 0);
+    isRemoved = true;
+  });
+  for (KInt32 count = 2; count == 2;) {
+    const HKCallback* arhCallbacks;
+    K_OK(KEventBeginInvoke(&event, &arhCallbacks, &count));
+    K_OK(KEventEndInvoke(&event, arhCallbacks, count));
+  }
+  K_OK(KEventAddCallback(&event, Note, b));
+  K_OK(KEventRaise<Proc>(&event));  // its end wakes the remover
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_FALSE(isRemoved);
+  mayEnd = true;
+  caller.join();
+  remover.join();
+  K_OK(KEventDispose(&event));
+}
+
+TEST(KEventTest, CallbacksOfTwoThreadsMayRemoveThemselvesAtOnce) {
+  static KEvent event;
+  static std::atomic<int> inside;
+  inside = 0;
+  struct Listener {
+    static KResult Hear(void* pParam) {
+      inside++;
+      while (inside < 2) std::this_thread::yield();  // until both threads are in a call
+      return KEventRemoveCallback(&event, Hear, pParam);
+    }
+  };
+  K_OK(KEventAddCallback(&event, Listener::Hear, a));
+  K_OK(KEventAddCallback(&event, Listener::Hear, b));
+  std::thread other([] { EXPECT_EQ(KEventRaise<Proc>(&event), 0); });
+  K_OK(KEventRaise<Proc>(&event));
+  other.join();
+  KBoolean isEmpty;
+  K_OK(KEventIsEmpty(&event, &isEmpty));
+  EXPECT_TRUE(isEmpty);
+  K_OK(KEventDispose(&event));
+}
+
 TEST(KEventTest, CallbacksOwnWhatTheyAreGiven) {
   KRef<KCallback> callback, equal;
   KRef<KObject> object;
@@ -127,5 +179,10 @@ TEST(KEventTest, CallbacksOwnWhatTheyAreGiven) {
   HKCallback hCallback;
   K_OK(KCallbackCreate(Proc(nullptr), nullptr, &hCallback));
   EXPECT_EQ(hCallback, nullptr);
+  HKType hType;
+  KRef<KString> text;
+  K_OK(KCallbackTypeOf(&hType));
+  K_OK(KTypeValueToString(hType, &hCallback, sizeof hCallback, nullptr, text.Out()));
+  EXPECT_EQ(KTestText(text), "00000000 (00000000)");
   K_FAILS("-11 pProc is NULL (pProc)", KCallbackCreate(Proc(nullptr), a, &hCallback));
 }

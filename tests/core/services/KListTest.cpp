@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "core/object/KValue.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -67,6 +68,20 @@ TEST(KListTest, OwnsHandles) {
   K_OK(KListRemove(&list, KObjectTypeOf, &b, sizeof b, &index));
   EXPECT_EQ(index, 0);
   EXPECT_EQ(b->refCount, 1);
+}
+
+TEST(KListTest, FindsObjectsThatAreEqual) {
+  KListOf<KRef<KValue>> list;
+  for (const KInt32 number : {3, 5}) {
+    KRef<KValue> value;
+    K_OK(KValueFromInt32(number, KAttributes::None, value.Out()));
+    K_OK(list.Add(value));
+  }
+  KRef<KValue> equal;
+  K_OK(KValueFromInt32(5, KAttributes::None, equal.Out()));
+  KInt32 index;
+  K_OK(KListIndexOf(&list, KValueTypeOf, &equal, sizeof equal, &index));
+  EXPECT_EQ(index, 1);
 }
 
 TEST(KListTest, WhatFailsToEndIsGoneAllTheSame) {
