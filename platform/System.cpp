@@ -39,11 +39,10 @@ Error AllocatePages(std::size_t size, void** ppPages) {
   return 0;
 }
 
-Error QueryPages(const void* pPages, std::size_t* pSize) {
+std::size_t SizeOfPages(const void* pPages) {
   std::lock_guard guard(pagesLock);
   const auto found = Pages().find(pPages);
-  *pSize = found == Pages().end() ? 0 : found->second;
-  return 0;
+  return found == Pages().end() ? 0 : found->second;
 }
 
 Error FreePages(void* pPages) {

@@ -12,7 +12,7 @@
 namespace platform {
 
 Error AllocatePages(std::size_t size, void** ppPages);
-Error QueryPages(const void* pPages, std::size_t* pSize);  // 0 for an address where no allocation begins
+std::size_t SizeOfPages(const void* pPages);  // 0 for an address where no allocation begins
 Error FreePages(void* pPages);
 
 std::int64_t MonotonicTime();  // nanoseconds

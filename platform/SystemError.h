@@ -31,7 +31,7 @@ enum : Error {
   TooManyPosts = 298,
   ArithmeticOverflow = 534,
   TimedOut = 1460,
-  SocketErrors = 10000,  // and the system's own number
+  SocketErrors = 11000,  // and the system's own number; none of these sums means anything else
   OtherErrors = 20000,   // and the system's own number
 };
 

@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace platform {
@@ -38,9 +39,9 @@ thread_local WaitObject* finished;  // of this thread; made on demand for thread
 void OnThreadExit(void*) {
   ReleaseSlotValues();
   AbandonMutexes();
-  if (finished) {
-    (void)SetEvent(finished);
-    Close(finished);
+  if (WaitObject* ended = std::exchange(finished, nullptr)) {
+    (void)SetEvent(ended);
+    Close(ended);
   }
 }
 
@@ -66,10 +67,8 @@ void WatchThreadExit() {
     pthread_key_create(&created, OnThreadExit);
     return created;
   }();
-  thread_local bool watched;
-  if (watched) return;
-  watched = true;
-  pthread_setspecific(key, &watched);
+  // Empty again once the exit is being seen to: what other libraries do at the thread's end may need it anew.
+  if (!pthread_getspecific(key)) pthread_setspecific(key, slotValues);
 }
 
 Error StartThread(void (*entry)(void*), void* parameter, WaitObject** ppFinished) {

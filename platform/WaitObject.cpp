@@ -63,8 +63,10 @@ Error Create(Kind kind, std::int32_t count, WaitObject** ppObject) {
   return 0;
 }
 
+bool Is(const WaitObject* pObject, Kind kind) { return pObject && pObject->kind == kind; }
+
 bool IsEvent(const WaitObject* pObject) {
-  return pObject->kind == Kind::ManualEvent || pObject->kind == Kind::AutoEvent;
+  return Is(pObject, Kind::ManualEvent) || Is(pObject, Kind::AutoEvent);
 }
 
 }  // namespace
@@ -102,6 +104,7 @@ void Close(WaitObject* pObject) {
 }
 
 Error Wait(WaitObject* pObject, std::int32_t milliseconds, WaitOutcome* pOutcome) {
+  if (!pObject) return InvalidHandle;
   std::unique_lock guard(pObject->lock);
   const auto isFree = [=] { return pObject->IsFree(); };
   if (milliseconds < 0) {
@@ -132,7 +135,7 @@ Error ResetEvent(WaitObject* pObject) {
 }
 
 Error ReleaseMutex(WaitObject* pObject) {
-  if (pObject->kind != Kind::Mutex) return InvalidHandle;
+  if (!Is(pObject, Kind::Mutex)) return InvalidHandle;
   {
     std::lock_guard guard(pObject->lock);
     if (pObject->owner != &threadMark) return NotOwner;
@@ -145,7 +148,7 @@ Error ReleaseMutex(WaitObject* pObject) {
 }
 
 Error ReleaseSemaphore(WaitObject* pObject) {
-  if (pObject->kind != Kind::Semaphore) return InvalidHandle;
+  if (!Is(pObject, Kind::Semaphore)) return InvalidHandle;
   std::lock_guard guard(pObject->lock);
   if (pObject->count == std::numeric_limits<std::int32_t>::max()) return TooManyPosts;
   pObject->count++;

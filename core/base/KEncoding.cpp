@@ -223,6 +223,7 @@ KResult GetChars(KEncoding encoding, const void* pData, KSizeType dataLength, KU
                             flags & kefLast);
   if (run.isInvalid && run.used == 0)
     return KErrorReportW(keArgumentFormat, u"pData holds bytes that are no character", u"pData");
+  if (run.made / sizeof(C) > KSizeType(K_INT_MAX)) return KErrorReportW(keOverflow);
   if (pDataUsed) *pDataUsed = run.used;
   *pCharsUsed = KInt32(run.made / sizeof(C));
   return 0;

@@ -53,7 +53,9 @@ AlignedHeader HeaderOf(const void* pBlock) {
   return header;
 }
 
-KResult AlignedOffset(KSizeType elementSize, KInt32 offset, KSizeType* pOffset) {
+KResult MeasureArray(KSizeType elementSize, KInt32 length, KInt32 offset, KSizeType* pSize,
+                     KSizeType* pOffset) {
+  K_TRY(KArraySize(elementSize, length, pSize));
   K_NOT_NEGATIVE(offset);
   return KArraySize(elementSize, offset, pOffset);
 }
@@ -124,16 +126,14 @@ KResult KMemoryAlignedAllocZeroed(KSizeType size, KSizeType alignment, KSizeType
 KResult KMemoryAlignedAllocArray(KSizeType elementSize, KInt32 length, KSizeType alignment, KInt32 offset,
                                  void** ppBlock) {
   KSizeType size, offsetSize;
-  K_TRY(KArraySize(elementSize, length, &size));
-  K_TRY(AlignedOffset(elementSize, offset, &offsetSize));
+  K_TRY(MeasureArray(elementSize, length, offset, &size, &offsetSize));
   return KMemoryAlignedAlloc(size, alignment, offsetSize, ppBlock);
 }
 
 KResult KMemoryAlignedAllocArrayZeroed(KSizeType elementSize, KInt32 length, KSizeType alignment,
                                        KInt32 offset, void** ppBlock) {
   KSizeType size, offsetSize;
-  K_TRY(KArraySize(elementSize, length, &size));
-  K_TRY(AlignedOffset(elementSize, offset, &offsetSize));
+  K_TRY(MeasureArray(elementSize, length, offset, &size, &offsetSize));
   return KMemoryAlignedAllocZeroed(size, alignment, offsetSize, ppBlock);
 }
 
@@ -153,27 +153,12 @@ KResult KMemoryAlignedRealloc(void** ppBlock, KSizeType size, KSizeType alignmen
 KResult KMemoryAlignedReallocArray(KSizeType elementSize, void** ppBlock, KInt32 length, KSizeType alignment,
                                    KInt32 offset) {
   KSizeType size, offsetSize;
-  K_TRY(KArraySize(elementSize, length, &size));
-  K_TRY(AlignedOffset(elementSize, offset, &offsetSize));
+  K_TRY(MeasureArray(elementSize, length, offset, &size, &offsetSize));
   return KMemoryAlignedRealloc(ppBlock, size, alignment, offsetSize);
 }
 
 void KMemoryAlignedFree(void* pBlock) {
   if (pBlock) std::free(HeaderOf(pBlock).raw);
-}
-
-KResult KMemoryCopy(void* pDstBlock, const void* pSrcBlock, KSizeType size) {
-  if (size == 0) return 0;
-  K_NOT_NULL(pDstBlock);
-  K_NOT_NULL(pSrcBlock);
-  std::memcpy(pDstBlock, pSrcBlock, size);
-  return 0;
-}
-
-KResult KMemoryCopyArray(KSizeType elementSize, void* pDstBlock, const void* pSrcBlock, KInt32 length) {
-  KSizeType size;
-  K_TRY(KArraySize(elementSize, length, &size));
-  return KMemoryCopy(pDstBlock, pSrcBlock, size);
 }
 
 KResult KMemoryMoveBytes(void* pDstBlock, const void* pSrcBlock, KSizeType size) {
@@ -188,6 +173,14 @@ KResult KMemoryMove(KSizeType elementSize, void* pDstBlock, const void* pSrcBloc
   KSizeType size;
   K_TRY(KArraySize(elementSize, length, &size));
   return KMemoryMoveBytes(pDstBlock, pSrcBlock, size);
+}
+
+KResult KMemoryCopy(void* pDstBlock, const void* pSrcBlock, KSizeType size) {
+  return KMemoryMoveBytes(pDstBlock, pSrcBlock, size);
+}
+
+KResult KMemoryCopyArray(KSizeType elementSize, void* pDstBlock, const void* pSrcBlock, KInt32 length) {
+  return KMemoryMove(elementSize, pDstBlock, pSrcBlock, length);
 }
 
 KResult KMemoryFill(void* pBlock, KInt32 value, KSizeType size) {
@@ -283,9 +276,7 @@ KResult KMemoryVirtualAlloc(KSizeType size, void** ppMem) {
 
 KResult KMemoryVirtualFree(void* pMem, KSizeType size) {
   K_NOT_NULL(pMem);
-  KSizeType regionSize = 0;
-  if (const auto error = platform::QueryPages(pMem, &regionSize))
-    return KErrorReportWin32W(error, nullptr, nullptr, u"   at VirtualQuery\r\n");
+  const KSizeType regionSize = platform::SizeOfPages(pMem);
   if (regionSize == 0 || regionSize < size) return KErrorReportW(keFailed);
   if (const auto error = platform::FreePages(pMem))
     return KErrorReportWin32W(error, nullptr, nullptr, u"   at VirtualFree\r\n");

@@ -34,7 +34,7 @@ struct Width<KWChar> {
 
 constexpr KUInt32 KindFlag(KMemoryType kind, KUInt32 shift) { return KUInt32(kind) << shift; }
 
-std::atomic<HKString> emptyString;
+HKString emptyString;  // shared between threads
 std::atomic<bool> emptyStringReleased;
 
 template <class C>
@@ -298,26 +298,15 @@ KResult KStringSetAtomic(HKString hValue, HKString* phVariable) {
 }
 
 KResult KStringGetEmpty(HKString* phValue) {
-  K_NOT_NULL(phValue);
-  HKString hEmpty = emptyString.load(std::memory_order_acquire);
-  if (!hEmpty) {
-    K_TRY(KStringCreateW(nullptr, 0, &hEmpty));
-    HKString hInstalled = nullptr;
-    if (emptyStringReleased) {
-      *phValue = hEmpty;
-      return 0;
-    }
-    if (!emptyString.compare_exchange_strong(hInstalled, hEmpty, std::memory_order_acq_rel)) {
-      KStringUnref(hEmpty);
-      hEmpty = hInstalled;
-    }
-  }
-  return KStringGet(hEmpty, phValue);
+  K_TRY(KStringGetAtomic(&emptyString, phValue));
+  if (*phValue) return 0;
+  K_TRY(KStringCreateW(nullptr, 0, phValue));
+  return emptyStringReleased ? KResult(0) : KStringSetAtomic(*phValue, &emptyString);
 }
 
 void KStringReleaseEmpty() {
   emptyStringReleased = true;
-  KStringUnref(emptyString.exchange(nullptr));
+  (void)KStringSetAtomic(nullptr, &emptyString);
 }
 
 void KStringClearArray(HKString* arhValues, KInt32 count) {
@@ -358,8 +347,7 @@ bool KStringHasBufferW(HKString hString) {
 }
 
 bool KStringIsNullOrEmpty(HKString hString) {
-  return !hString || (!KStringHasBufferA(hString) && !KStringHasBufferW(hString)) ||
-         (KStringHasBufferW(hString) ? KStringViewW(hString).empty() : KStringViewA(hString).empty());
+  return !KStringHasBufferA(hString) && !KStringHasBufferW(hString);  // an empty text is never kept
 }
 
 KResult KStringContainsNullChar(HKString hString, KBoolean* pValue) {

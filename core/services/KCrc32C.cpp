@@ -77,7 +77,7 @@ template <KSizeType size>
   return value;
 }
 
-[[gnu::target("sse4.2")]] KUInt32 KCrc32CByProcessor(KUInt32 value, const void* pData, KSizeType length) {
+[[gnu::target("sse4.2")]] KUInt32 KProcessorCrc32CUpdate(KUInt32 value, const void* pData, KSizeType length) {
   const KUInt8* p = static_cast<const KUInt8*>(pData);
   KUInt64 running = RunStreams<4096>(value, p, length);
   running = RunStreams<256>(running, p, length);
@@ -88,7 +88,7 @@ template <KSizeType size>
 
 #else
 
-KUInt32 KCrc32CByProcessor(KUInt32 value, const void* pData, KSizeType length) {
+KUInt32 KProcessorCrc32CUpdate(KUInt32 value, const void* pData, KSizeType length) {
   return KCrc32CByTable(value, pData, length);
 }
 
@@ -97,7 +97,7 @@ KUInt32 KCrc32CByProcessor(KUInt32 value, const void* pData, KSizeType length) {
 KUInt32 KCrc32C(KUInt32 value, const void* pData, KSizeType length) {
   static const KChecksumProc fastest = [] {
     KBoolean isSupported;
-    return KProcessorInfoIsSupported(kpfCrc32, &isSupported) >= 0 && isSupported ? KCrc32CByProcessor
+    return KProcessorInfoIsSupported(kpfCrc32, &isSupported) >= 0 && isSupported ? KProcessorCrc32CUpdate
                                                                                  : KCrc32CByTable;
   }();
   return fastest(value, pData, length);

@@ -8,4 +8,4 @@ using KChecksumProc = KUInt32 (*)(KUInt32 value, const void* pData, KSizeType le
 
 KUInt32 KCrc32C(KUInt32 value, const void* pData, KSizeType length);  // the faster one that works here
 KUInt32 KCrc32CByTable(KUInt32 value, const void* pData, KSizeType length);
-KUInt32 KCrc32CByProcessor(KUInt32 value, const void* pData, KSizeType length);  // needs kpfCrc32
+KUInt32 KProcessorCrc32CUpdate(KUInt32 value, const void* pData, KSizeType length);  // needs kpfCrc32

@@ -64,7 +64,7 @@ constexpr Algorithm algorithms[] = {
     {KCrc32CByTable, 4, 0xFFFFFFFF, 0xFFFFFFFF},
     {Murmur2, 4, 0, 0},
     {},
-    {KCrc32CByProcessor, 4, 0xFFFFFFFF, 0xFFFFFFFF},
+    {KProcessorCrc32CUpdate, 4, 0xFFFFFFFF, 0xFFFFFFFF},
 };
 
 const Algorithm* AlgorithmOf(const KHashContext& context) {  // NULL: none runs

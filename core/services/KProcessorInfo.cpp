@@ -7,8 +7,8 @@ KResult KProcessorInfoIsSupported(KInt32 feature, KBoolean* pValue) {
   *pValue = false;
 #if defined(__x86_64__)
   switch (feature) {
-    case 3:
     case kpfVectors:
+    case kpfDoubleVectors:
       *pValue = true;  // every 64-bit processor of the family
       break;
     case kpfCrc32:

@@ -6,6 +6,7 @@
 
 enum : KInt32 {  // features
   kpfVectors = 1,
+  kpfDoubleVectors = 3,
   kpfCrc32 = 7,
   kpfAvx = 9,
   kpfFusedMultiplyAdd = 12,

@@ -1,6 +1,7 @@
 #include "platform/Thread.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <string>
@@ -33,6 +34,22 @@ TEST(ThreadTest, SlotValuesEndWithTheirThreadNewestSlotFirst) {
   EXPECT_EQ(ended, "21");
   FreeSlot(first);
   FreeSlot(second);
+}
+
+TEST(ThreadTest, WhatOtherLibrariesLeaveAtAThreadsEndIsSeenToAsWell) {
+  static Slot slot;
+  static std::atomic<int> ended;
+  ASSERT_EQ(AllocateSlot([](void*) { ended++; }, &slot), 0);
+  SetSlotValue(slot, nullptr);  // from here on, later keys end after this library's
+  static pthread_key_t key;
+  ASSERT_EQ(pthread_key_create(&key, [](void*) { SetSlotValue(slot, &slot); }), 0);
+  std::thread([] {
+    SetSlotValue(slot, &slot);
+    pthread_setspecific(key, &slot);
+  }).join();
+  EXPECT_EQ(ended, 2);
+  pthread_key_delete(key);
+  FreeSlot(slot);
 }
 
 TEST(ThreadTest, AReusedSlotReadsNull) {

@@ -1,5 +1,8 @@
 #include "core/object/KError.h"
 
+#include <cerrno>
+
+#include "platform/SystemError.h"
 #include "tests/KTest.h"
 
 TEST(KErrorTest, KeepsThePreviousErrorOnlyWhenAsked) {
@@ -30,7 +33,8 @@ TEST(KErrorTest, SystemErrorsBecomeResults) {
                         {112, keIO, "-14 IO error occurred"},
                         {1460, keTimeout, "-30 Operation timed out"},
                         {10111, keCanceled, "-34 Operation canceled"},
-                        {10104, keSocket, "-31 Socket error occurred"}};
+                        {10104, keSocket, "-31 Socket error occurred"},
+                        {platform::FromErrno(ECONNREFUSED), keSocket, "-31 Socket error occurred"}};
   for (const Case& c : cases) {
     EXPECT_EQ(KErrorReportWin32W(c.systemError, nullptr, u"path", u"   at CreateFileW\r\n"), c.code);
     KRef<KError> error;

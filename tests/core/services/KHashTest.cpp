@@ -67,7 +67,7 @@ TEST(KHashTest, TheProcessorAndTheTableAgree) {
   for (KSizeType size = 0; size < 29000; size += size < 40 ? 1 : 397)
     for (KSizeType start = 0; start < 9; start++) {
       const KUInt32 expected = KCrc32CByTable(0x12345678, &bytes[start], size);
-      ASSERT_EQ(KCrc32CByProcessor(0x12345678, &bytes[start], size), expected) << start << ' ' << size;
+      ASSERT_EQ(KProcessorCrc32CUpdate(0x12345678, &bytes[start], size), expected) << start << ' ' << size;
       ASSERT_EQ(KCrc32C(0x12345678, &bytes[start], size), expected);
     }
 }
