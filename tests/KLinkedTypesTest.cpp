@@ -159,7 +159,7 @@ TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
       EXPECT_GE(KTypeDisposeValue(hType, value.data(), d.value->size), 0) << KTestLastError();
     } else if (d.kind & ktkObject) {
       KRef<KObject> object;
-      if (d.create && !NeedsArguments(d))
+      if (d.create && !KHas(hType.type->attributes, KAttributes::Abstract) && !NeedsArguments(d))
         EXPECT_GE(KTypeCreateInstance(hType, object.Out()), 0) << NameOf(hType) << KTestLastError();
       CheckMembers(hType, &KTypeDeclaration::properties, object);
       CheckCollections(hType, object);

@@ -12,8 +12,12 @@ enum class State { New, Starting, Running, ShutDown };
 std::atomic<State> state;
 platform::RecursiveLock lock = platform::readyLock;
 KCoreSwitches switches;
-KEvent errorSuppressed;
 thread_local KInt32 attachCount;
+
+KEvent& ErrorSuppressed() {  // never destroyed: threads may outlive static objects
+  static auto& event = *new KEvent;
+  return event;
+}
 
 bool IsSet(const char* variable) { return platform::GetVariable(variable, nullptr); }
 
@@ -62,11 +66,13 @@ KResult KCoreThreadRelease() {
   return result;
 }
 
-KResult KCoreAddErrorSuppressed(HKCallback hCallback) { return KEventAdd(&errorSuppressed, hCallback); }
-KResult KCoreRemoveErrorSuppressed(HKCallback hCallback) { return KEventRemove(&errorSuppressed, hCallback); }
+KResult KCoreAddErrorSuppressed(HKCallback hCallback) { return KEventAdd(&ErrorSuppressed(), hCallback); }
+KResult KCoreRemoveErrorSuppressed(HKCallback hCallback) {
+  return KEventRemove(&ErrorSuppressed(), hCallback);
+}
 
 void KCoreTellSuppressed(KInt32 code, HKObject hError) {
-  (void)KEventRaise<KErrorSuppressedProc>(&errorSuppressed, code, hError);
+  (void)KEventRaise<KErrorSuppressedProc>(&ErrorSuppressed(), code, hError);
 }
 
 KResult KCoreShutdown(KBoolean partial) {
@@ -78,7 +84,7 @@ KResult KCoreShutdown(KBoolean partial) {
   KResult result = KModulesEnd(partial);
   if (partial) return result;
   KTypesUnregisterAll();
-  KKeepFirst(result, KEventDispose(&errorSuppressed));
+  KKeepFirst(result, KEventDispose(&ErrorSuppressed()));
   KStringReleaseEmpty();
   KErrorsStop();
   return result;

@@ -184,15 +184,13 @@ K_OBJECT_TYPE(KError, KObject)
 KResult KError::ToString(HKString, HKString* phValue) { return KStringCreate(Describe(*this), phValue); }
 
 KResult KErrorsStart() {
-  if (const auto error = platform::AllocateSlot(ReleaseLastError, &lastErrorSlot)) return -error;
+  if (platform::AllocateSlot(ReleaseLastError, &lastErrorSlot)) return keOutOfMemory;
   isStarted = true;
   return 0;
 }
 
-void KErrorsStop() {
-  if (!isStarted.exchange(false)) return;
-  (void)TakeLast();
-  platform::FreeSlot(lastErrorSlot);
+void KErrorsStop() {  // the slot stays: threads that go on release their last errors when they end
+  if (isStarted.exchange(false)) (void)TakeLast();
 }
 
 const KWChar* KErrorGetDefaultMessage(KInt32 code) {
@@ -256,13 +254,14 @@ KResult KErrorSetLast(KInt32 code, const KText& message, const KText& paramName,
   if (!isStarted.load(std::memory_order_acquire) || isReporting) return code;
   const ReportingScope scope;
   flags += oneFrame;
-  KRef<KError> previous = TakeLast();
+  const bool isKept = KCoreIsRunning();  // while the core shuts down, errors are only logged
+  KRef<KError> previous = isKept ? TakeLast() : nullptr;
   KRef<KError> error;
   if (Create(code, message, paramName, externalError, externalCallStack, error.Out()) < 0) return code;
   if (previous && flags & kefKeepPrevious) error->innerErrors.push_back(std::move(previous));
   if (!(flags & kefNoCallStack))
     error->frames = platform::CaptureCallStack(KInt32(flags >> kefSkippedFramesShift));
-  platform::SetSlotValue(lastErrorSlot, KRef<KError>(error).Detach());
+  if (isKept) platform::SetSlotValue(lastErrorSlot, KRef<KError>(error).Detach());
   Log(u"Core/Error", *error);
   return code;
 }
@@ -309,10 +308,8 @@ KResult KErrorGetForCode(KInt32 code, HKError* phError) {
 KResult KErrorReportWin32W(KInt32 systemError, const KText& message, const KText& paramName,
                            const KText& externalCallStack, KUInt32 flags) {
   const SystemErrors* row = FindSystemError(systemError);
-  const KInt32 code = row ? row->code
-                      : systemError >= platform::SocketErrors && systemError < platform::SocketErrors + 2000
-                          ? keSocket
-                          : keWin32;
+  const bool isOfSockets = systemError >= 10000 && systemError < 12000;
+  const KInt32 code = row ? row->code : isOfSockets ? keSocket : keWin32;
   const std::string systemText = platform::ErrorText(systemError);
   const KText systemMessage(systemText);
   HKString hMessage = message ? HKString(message) : HKString(systemMessage);
@@ -348,7 +345,7 @@ void KErrorWriteLine(const std::u16string& line) {
   (void)platform::WriteDebugOutput(text.data(), text.size());
 }
 
-std::string KCallStackText(KInt32 skippedFrames) {
+std::string KCallStackCapture(KInt32 skippedFrames) {
   return FramesText(platform::CaptureCallStack(skippedFrames + 1));
 }
 

@@ -67,8 +67,8 @@ const KWChar* KErrorGetDefaultMessage(KInt32 code);
 using KErrorLogProc = void (*)(const KWChar* szSource, HKError hError);
 void KErrorSetLog(KErrorLogProc pProc);
 std::u16string KErrorGetLogLine(const KError& error);
-void KErrorWriteLine(const std::u16string& line);  // to the debug output, in one piece
-std::string KCallStackText(KInt32 skippedFrames);  // of the caller
+void KErrorWriteLine(const std::u16string& line);     // to the debug output, in one piece
+std::string KCallStackCapture(KInt32 skippedFrames);  // of the caller
 
 KResult KErrorsStart();  // the core's start and shut-down
 void KErrorsStop();

@@ -70,6 +70,14 @@ KResult CreateAndRegister(KCreateModuleProc pCreate, std::atomic<HKModule>& vari
   return result;
 }
 
+HKModule TakeLast() {  // threads that go on tell the module no more
+  const platform::Guard guard(KCoreLock());
+  const HKModule hModule = lastModule;
+  if (hModule) lastModule = hModule->previous;
+  (lastModule ? lastModule->next : firstModule) = nullptr;
+  return hModule;
+}
+
 KResult ChangeText(HKModule hModule, KRef<KString> KModule::*field, const KText& value) {
   K_TRY(KModuleCheckChange(hModule));
   return KStringGet(value, (hModule->*field).Out());
@@ -128,10 +136,10 @@ KResult KModuleRegister(KCreateModuleProc pCreate, std::atomic<HKModule>& variab
   K_NOT_NULL(phModule);
   *phModule = variable.load(std::memory_order_acquire);
   if (*phModule) return 0;
+  const platform::Guard guard(KCoreLock());
   if (KCoreIsShutDown())
     return KErrorReportW(keInvalidOperation, u"Can not register a module after KCore was shut down");
   K_TRY(KCoreInit());
-  const platform::Guard guard(KCoreLock());
   if (!variable.load()) K_TRY(CreateAndRegister(pCreate, variable));
   *phModule = variable.load();
   return 0;
@@ -243,7 +251,7 @@ KResult KModulesDetachThread() {
 
 KResult KModulesEnd(KBoolean partial) {
   KResult result = 0;
-  for (HKModule hModule = lastModule; hModule; hModule = hModule->previous) {
+  while (const HKModule hModule = TakeLast()) {
     if (!partial && endingProc) KKeepFirst(result, endingProc(hModule));
     KKeepFirst(result, End(*hModule, partial));
     if (!partial) hModule->variable->store(nullptr, std::memory_order_release);

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "core/base/KFormat.h"
 #include "core/base/KSharedVariable.h"
 #include "core/object/KCore.h"
 #include "core/object/KError.h"
@@ -48,8 +49,8 @@ struct KObjectSide {
 
 namespace {
 
-constexpr KInt32 endingCount =
-    0x40000000;  // of an object that ends: references come and go without ending it again
+// Of an object that ends: references come and go without ending it again.
+constexpr KInt32 endingCount = 0x40000000;
 
 // Puts a new T into the variable unless another thread was first.
 template <class T, class... A>
@@ -69,15 +70,14 @@ KResult SideOf(HKObject hObject, KObjectSide** ppSide) {
 }
 
 void Trace(const KWChar* operation, HKObject hObject, KInt32 count) {
-  const bool hasText = hObject->type && hObject->type->variable;
-  std::u16string line = u"[TID: " + KToWide(std::to_string(platform::CurrentThreadId())) + u"] ";
-  char16_t digits[17] = {};
-  auto address = reinterpret_cast<std::uintptr_t>(hObject);
-  for (int i = 15; i >= 0; i--, address >>= 4) digits[i] = u"0123456789ABCDEF"[address & 15];
-  line += digits + std::u16string(u" (") + KToWide(std::to_string(count)) + u") " + operation;
-  line += hasText ? u" {" + std::u16string(KStringViewW(hObject->type->name)) + u"}" : u"";
-  if (KCoreGetSwitches().objectTraceCallStack) line += u"\r\n" + KToWide(KCallStackText(1));
-  KErrorWriteLine(line);
+  KRef<KString> text,
+      line;  // the root's text: another one may take references, which would be traced as well
+  (void)hObject->KObject::ToString(nullptr, text.Out());
+  const std::string callStack =
+      KCoreGetSwitches().objectTraceCallStack ? "\r\n" + KCallStackCapture(1) : std::string();
+  if (KStringFormatW(line.Out(), u"[TID: {I}] {P} ({I}) {S} {{{NS}}}{AS}", platform::CurrentThreadId(),
+                     static_cast<const void*>(hObject), count, operation, text, callStack.c_str()) >= 0)
+    KErrorWriteLine(std::u16string(KStringViewW(line)));
 }
 
 template <class Set>
@@ -106,7 +106,7 @@ KResult KObject::GetHashCode(KInt32* pValue) {
 }
 
 KResult KObject::ToString(HKString, HKString* phValue) {
-  if (!type || !type->variable) return KStringCreate(u"KObject with non-available type", phValue);
+  if (!type || !type->IsAvailable()) return KStringCreate(u"KObject with non-available type", phValue);
   return KStringGet(type->name, phValue);
 }
 
@@ -178,17 +178,28 @@ KResult KObjectWeakRef(HKObject hObject) {
   if ((hObject->flags & kofStatic) == kofStatic) return hObject->refCount.load(std::memory_order_relaxed);
   KInt32 count = hObject->refCount.load(std::memory_order_relaxed);
   while (count > 0 && count < endingCount)
-    if (hObject->refCount.compare_exchange_weak(count, count + 1, std::memory_order_acq_rel))
+    if (hObject->refCount.compare_exchange_weak(count, count + 1, std::memory_order_acq_rel)) {
+      if (hObject->flags & kofTraced) Trace(u"KObjectWeakRef", hObject, count + 1);
       return count + 1;
+    }
   return 0;
+}
+
+KResult KObjectInit(HKObject hObject, HKType hType) {
+  hObject->type = hType;
+  if (KCoreGetSwitches().objectTrace) {
+    hObject->flags |= kofTraced;
+    Trace(u"KObjectInit", hObject, 1);
+  }
+  return hObject->Init();
 }
 
 KResult KObjectEnd(HKObject hObject) {
   KResult result = 0;
   if (hObject->flags & kofTraced) Trace(u"KObjectDispose", hObject, 0);
+  hObject->refCount = endingCount;
   if (KObjectSide* pSide = hObject->side.load(std::memory_order_acquire)) {
     pSide->BreakLink();
-    hObject->refCount = endingCount;
     KKeepFirst(result, KEventDispose(&pSide->propertyChanged));
     KKeepFirst(result, KEventDispose(&pSide->ownerChanged));
     KKeepFirst(result, KEventRaise<KObjectProc, false>(&pSide->disposed, hObject));

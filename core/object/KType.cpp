@@ -66,10 +66,12 @@ KResult CheckBase(const KTypeDeclaration& d, const KType& base) {
     if (KHas(base.attributes, KAttributes::Sealed))
       return Refuse(u"The created object KType has sealed base type");
   }
-  if (KHas(d.attributes, KAttributes::Public) && !KHas(b.attributes, KAttributes::Public))
-    return Refuse(d.moduleOf == b.moduleOf
-                      ? u"The created KType has greater visibility than its base type"
-                      : u"The created KType has non-public base type from another module");
+  if (!KHas(b.attributes, KAttributes::Public)) {
+    if (d.moduleOf != b.moduleOf)
+      return Refuse(u"The created KType has non-public base type from another module");
+    if (KHas(d.attributes, KAttributes::Public))
+      return Refuse(u"The created KType has greater visibility than its base type");
+  }
   if (d.kind & ktkBasic && d.value && b.value && d.value->size != b.value->size)
     return Refuse(u"The created KType instance size is not equal to base instance size");
   return 0;
@@ -88,7 +90,7 @@ KResult Check(const KTypeDeclaration& d, HKType hBaseType) {
 
 KResult MakeRecord(const KTypeDeclaration& declaration, HKType hBaseType, std::atomic<HKType>& variable,
                    HKType* phType) {
-  auto* record = new (std::nothrow) KType(declaration);
+  auto* record = new (std::nothrow) KType(declaration, variable);
   if (!record) return KErrorReportW(keOutOfMemory);
   const KWChar* name = declaration.upperName ? declaration.upperName : declaration.name;
   if (const KResult result = KStringCreateW(name, -1, record->name.Out()); result < 0) {
@@ -97,7 +99,6 @@ KResult MakeRecord(const KTypeDeclaration& declaration, HKType hBaseType, std::a
   }
   record->baseType = hBaseType;
   record->attributes = AttributesOf(declaration);
-  record->variable = &variable;
   record->previous = lastType;
   lastType = record;
   *phType = record;
@@ -132,12 +133,13 @@ K_LINK_TYPE(KType)
 
 KResult KTypeCheckAvailable(HKType hType) {
   K_NOT_NULL(hType);
-  return hType->variable ? KResult(0) : KErrorReportW(keInvalidOperation, u"KType is not available");
+  return hType->IsAvailable() ? KResult(0) : KErrorReportW(keInvalidOperation, u"KType is not available");
 }
 
 KResult KTypeRegister(const KTypeDeclaration& declaration, std::atomic<HKType>& variable, HKType* phType) {
   K_NOT_NULL(phType);
   *phType = nullptr;
+  const platform::Guard guard(KCoreLock());
   if (KCoreIsShutDown())
     return KErrorReportW(keInvalidOperation, u"Can not register a type after KCore was shut down");
   K_TRY(KCoreInit());
@@ -145,7 +147,6 @@ KResult KTypeRegister(const KTypeDeclaration& declaration, std::atomic<HKType>& 
     HKModule hModule;
     K_TRY(declaration.moduleOf(&hModule));
   }
-  const platform::Guard guard(KCoreLock());
   K_TRY(RegisterRoots());
   HKType hType = variable.load();
   if (!hType) {
@@ -190,15 +191,13 @@ KResult KTypeCreateInstance(HKType hType, HKObject* phObject) {
   K_NOT_NULL(phObject);
   if (KHas(hType->attributes, KAttributes::Static))
     return KErrorReportW(keArgument, u"The specified hType is static", u"hType");
-  if (!hType->declaration.create)
+  if (KHas(hType->attributes, KAttributes::Abstract) || !hType->declaration.create)
     return KErrorReportW(keArgument, u"The specified hType is abstract", u"hType");
   K_TRY(KTypeEnsureInitialized(hType));
   KRef<KObject> object;
   *object.Out() = hType->declaration.create();
   if (!object) return KErrorReportW(keOutOfMemory);
-  object->type = hType;
-  if (KCoreGetSwitches().objectTrace) object->flags |= kofTraced;
-  K_TRY(object->Init());
+  K_TRY(KObjectInit(object, hType));
   *phObject = object.Detach();
   return 0;
 }
@@ -211,7 +210,7 @@ KResult KTypeCreateInstanceOf(KTypeOfProc pTypeOf, HKObject* phObject) {
 }
 
 KResult KType::ToString(HKString hFormat, HKString* phValue) {
-  if (!variable) return KStringCreate(u"Non-available KType", phValue);
+  if (!IsAvailable()) return KStringCreate(u"Non-available KType", phValue);
   if (!KStringIsNullOrEmpty(hFormat))
     return KErrorReportW(keArgumentFormat, u"hFormat is invalid", u"hFormat");
   return KStringGet(name, phValue);
@@ -272,5 +271,5 @@ void KTypesUnregisterAll() {
     if (const KResult result = types.back()->declaration.finalize(); result < 0) KErrorSuppressed(result);
   const platform::Guard guard(KCoreLock());
   for (HKType hType = lastType; hType; hType = hType->previous)
-    std::exchange(hType->variable, nullptr)->store(nullptr, std::memory_order_release);
+    hType->variable.store(nullptr, std::memory_order_release);
 }

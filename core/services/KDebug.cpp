@@ -23,12 +23,6 @@ const KWChar* WordOf(KTraceEventType type) {
   return nullptr;
 }
 
-std::u16string Line(const KWChar* word, HKString hCategory, HKString hText) {
-  std::u16string line = std::u16string(word) + u": ";
-  if (!KStringIsNullOrEmpty(hCategory)) line += std::u16string(KStringViewW(hCategory)) + u": ";
-  return line + std::u16string(KStringViewW(hText)) + u"\r\n";
-}
-
 }  // namespace
 
 K_STATIC_TYPE(KDebug)
@@ -36,7 +30,9 @@ K_ENUM_TYPE(KTraceEventType)
 
 std::u16string KDebugGetLine(KTraceEventType level, HKString hCategory, HKString hText) {
   const KWChar* word = WordOf(level);
-  return Line(word ? word : u"OTHER", hCategory, hText);
+  std::u16string line = std::u16string(word ? word : u"OTHER") + u": ";
+  if (!KStringIsNullOrEmpty(hCategory)) line += std::u16string(KStringViewW(hCategory)) + u": ";
+  return line + std::u16string(KStringViewW(hText)) + u"\r\n";
 }
 
 KResult KDebugWrite(const KText& text) {
@@ -44,12 +40,6 @@ KResult KDebugWrite(const KText& text) {
   if (const auto error = platform::WriteDebugOutput(bytes.data(), bytes.size()))
     return KErrorReportWin32W(error, nullptr, nullptr, u"   at WriteConsoleW\r\n");
   return 0;
-}
-
-KResult KDebugWriteLine(KTraceEventType level, const KText& category, const KText& text) {
-  K_VALID_ENUM(level);
-  const KWChar* word = WordOf(level);
-  return word ? KDebugWrite(Line(word, category, text)) : KErrorReportW(keNotImplemented);
 }
 
 KResult KDebugWriteFormatV(const KText& format, KFormatArguments arguments) {
@@ -60,9 +50,11 @@ KResult KDebugWriteFormatV(const KText& format, KFormatArguments arguments) {
 
 KResult KDebugWriteLevelV(KTraceEventType level, const KText& category, const KText& format,
                           KFormatArguments arguments) {
+  K_VALID_ENUM(level);
+  if (!WordOf(level)) return KErrorReportW(keNotImplemented);
   KRef<KString> text;
   K_TRY(KStringFormatVN(text.Out(), format, arguments));
-  return KDebugWriteLine(level, category, text);
+  return KDebugWrite(KDebugGetLine(level, category, text));
 }
 
 void KDebugWriteLevelRaw(KInt32 level, const KText& category, const KText& text) {

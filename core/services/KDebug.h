@@ -16,10 +16,8 @@ std::u16string KDebugGetLine(KTraceEventType level, HKString hCategory,
 KResult KDebugWrite(const KText& text);        // as it stands
 inline constexpr auto& KDebugWriteW = KDebugWrite;
 KResult KDebugWriteFormatV(const KText& format, KFormatArguments arguments);
-KResult KDebugWriteLine(KTraceEventType level, const KText& category,
-                        const KText& text);  // "ERROR: Core: text"
 KResult KDebugWriteLevelV(KTraceEventType level, const KText& category, const KText& format,
-                          KFormatArguments arguments);
+                          KFormatArguments arguments);                             // "ERROR: Core: text"
 void KDebugWriteLevelRaw(KInt32 level, const KText& category, const KText& text);  // never fails
 bool KDebugOutputA(const KAChar* szText);
 bool KDebugOutputW(const KWChar* szText);

@@ -10,7 +10,7 @@ namespace {
 HKTls currentThreadSlot;
 
 KResult Initialize() { return KTlsAllocObject(&currentThreadSlot); }
-KResult Finalize() { return KTlsFree(std::exchange(currentThreadSlot, nullptr)); }
+KResult Finalize() { return KTlsSetObject(currentThreadSlot, nullptr); }  // other threads may still end
 
 KResult CallStart(const KThread& thread) {
   if (const HKCallback h = thread.threadStart) return reinterpret_cast<KThreadStartProc>(h->proc)(h->param);

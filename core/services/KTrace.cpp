@@ -10,7 +10,7 @@ namespace {
 KMonitor listenersLock = KMonitorReady, deliveryLock = KMonitorReady;
 std::atomic<bool> usesGlobalLock = true, flushesAutomatically = false;
 
-struct Trace {  // never destroyed but at shut-down, since threads may outlive static objects
+struct Trace {  // never destroyed: threads may outlive static objects
   KTraceListenerList listeners;
   KTraceSettings settings;
   KRef<KTraceSource> errors, suppressedErrors;
@@ -75,14 +75,18 @@ KResult Start() {
   return 0;
 }
 
+// Threads that go on may still report: the sources stay for them, without listeners.
 KResult Finalize() {
   KErrorSetLog(nullptr);
-  delete std::exchange(trace, nullptr);
-  return 0;
+  const KMonitorGuard guard(listenersLock);
+  KResult result = trace->listeners.Clear();
+  for (const HKTraceSource hSource : {HKTraceSource(trace->errors), HKTraceSource(trace->suppressedErrors)})
+    if (hSource) KKeepFirst(result, KTraceSourceClearListeners(hSource));
+  return result;
 }
 
 KResult Initialize() {
-  trace = new (std::nothrow) Trace;
+  if (!trace) trace = new (std::nothrow) Trace;
   if (!trace) return KErrorReportW(keOutOfMemory);
   const KResult result = Start();
   if (result < 0) (void)Finalize();

@@ -43,7 +43,7 @@ KInt64 KTraceEventCache::Timestamp() {
 KInt32 KTraceEventCache::ProcessId() const { return platform::CurrentProcessId(); }
 KInt32 KTraceEventCache::ThreadId() const { return platform::CurrentThreadId(); }
 const std::string& KTraceEventCache::CallStack() {
-  if (!callStack) callStack = KCallStackText(0);
+  if (!callStack) callStack = KCallStackCapture(0);
   return *callStack;
 }
 
@@ -67,7 +67,7 @@ KResult KTextWriterTraceListener::Write(HKString hLine) {
   const KMonitorGuard guard(lock);
   const KResult result = writer ? KTextWriterWriteString(writer, hLine) : KResult(0);
   if (result < 0 && !hasFailed)  // whoever traces may not look at the result
-    (void)KDebugWriteLine(KTraceEventType::Error, name, KErrorGetDefaultMessage(result));
+    KDebugWriteLevelRaw(KInt32(KTraceEventType::Error), name, KErrorGetDefaultMessage(result));
   hasFailed = result < 0;
   return result;
 }

@@ -60,6 +60,33 @@ void ShutDown() {
   EXPECT_EQ(KTestText(text), "KObject with non-available type");
 }
 
+void ShutDownWhileThreadsRegisterTypes() {
+  std::atomic<bool> isShutDown = false;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; i++)
+    threads.emplace_back([&, i] {
+      const auto types = KLinkedTypes();
+      for (KSizeType k = KSizeType(i); !isShutDown; k++) {
+        HKType hType;
+        KRef<KString> name;
+        if (types[k % types.size()](&hType) >= 0) (void)KTypeGetName(hType, name.Out());
+      }
+    });
+  HKType hType;
+  EXPECT_EQ(KObjectTypeOf(&hType), 0);
+  EXPECT_EQ(KCoreShutdown(false), 0);
+  isShutDown = true;
+  for (std::thread& thread : threads) thread.join();
+  for (const KTypeOfProc typeOf : KLinkedTypes()) EXPECT_EQ(typeOf(&hType), keInvalidOperation);
+}
+
+void TraceAnObject() {
+  setenv("K_OBJECT_TRACE", "1", 1);
+  KRef<KObject> object;
+  EXPECT_EQ(KCreate(object.Out()), 0);
+  const KRef<KObject> shared = object;
+}
+
 }  // namespace
 
 TEST(KCoreTest, EightThreadsMakeTheVeryFirstCallTogether) {
@@ -80,6 +107,21 @@ TEST(KCoreTest, AfterShutDownNothingRegisters) {
   int exitCode;
   const std::string shown = RunAtTerminal(ShutDown, &exitCode);
   EXPECT_EQ(exitCode, 0) << shown;
+}
+
+TEST(KCoreTest, NoTypeSlipsThroughShutDown) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(ShutDownWhileThreadsRegisterTypes, &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+}
+
+TEST(KCoreTest, TheTerminalShowsTheLifeOfAnObject) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(TraceAnObject, &exitCode);
+  const std::regex life(
+      R"(\] (\w+) \(1\) KObjectInit \{KObject\}\s+.* \1 \(2\) KObjectRef .*\s+.* \1 \(1\) KObjectUnref .*\s+)"
+      R"(.* \1 \(0\) KObjectUnref .*\s+.* \1 \(0\) KObjectDispose \{KObject\})");
+  EXPECT_TRUE(std::regex_search(shown, life)) << shown;
 }
 
 TEST(KCoreTest, ListenersHearOfSuppressedErrors) {

@@ -22,8 +22,10 @@ KResult Hidden(HKType* phType) {
   return KTypeRegister(declaration, variable, phType);
 }
 
+K_MODULE_GETTER(OtherModuleOf, .name = u"Other")
+
 constexpr KUInt32 object = ktkHandle | ktkObject;
-constexpr KAttributes shown = KAttributes::Public;
+constexpr KAttributes shown = KAttributes::Public, hidden = KAttributes::None;
 
 }  // namespace
 
@@ -36,6 +38,8 @@ TEST(KTypeTest, ARecordThatContradictsItselfIsRefused) {
        "-10 The created object KType has sealed base type"},
       {{.name = u"T", .kind = object, .baseTypeOf = Hidden},
        "-10 The created KType has greater visibility than its base type"},
+      {{.name = u"T", .kind = object, .baseTypeOf = Hidden, .moduleOf = OtherModuleOf, .attributes = hidden},
+       "-10 The created KType has non-public base type from another module"},
       {{.name = u"T", .kind = object, .attributes = shown | KAttributes::Static | KAttributes::Abstract},
        "-10 The created object KType is both static and abstract"},
       {{.name = u"T", .kind = ktkBasic | ktkEnum, .baseTypeOf = KInt16TypeOf},
@@ -86,7 +90,7 @@ TEST(KTypeTest, ValuesAreHandledByTheirRecord) {
   constexpr KSizeType size = sizeof(HKString);
   KInt32 order;
   K_OK(KTypeCompareValues(hType, &a, size, &b, size, &order));
-  EXPECT_EQ(order, 1);  // the second one is greater
+  EXPECT_LT(order, 0);
   K_OK(KTypeSetValue(hType, &a, size, &b, size));
   EXPECT_EQ(a, b);
   KBoolean isEqual;

@@ -4,7 +4,28 @@
 #include "core/services/KMonitor.h"
 #include "core/services/KTls.h"
 #include "platform/Thread.h"
-#include "tests/KTest.h"
+#include "tests/KTerminal.h"
+
+static void ShutDownWhileAThreadRuns() {
+  static std::atomic<bool> isShutDown;
+  KRef<KThread> thread;
+  K_OK(KThreadCreate(
+      [](void*) {
+        while (!isShutDown) EXPECT_EQ(KThreadSleep(1), 0);
+        return KResult(0);
+      },
+      nullptr, thread.Out()));
+  K_OK(KCoreShutdown(false));
+  isShutDown = true;
+  K_OK(KThreadJoin(thread));
+  EXPECT_EQ(thread->refCount, 1);
+}
+
+TEST(KThreadTest, AThreadMayOutliveTheCore) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(ShutDownWhileAThreadRuns, &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+}
 
 TEST(KThreadTest, RunsAndIsJoinedByMany) {
   static std::atomic<KInt32> id;
@@ -60,6 +81,8 @@ TEST(KThreadTest, WaitsEndInTime) {
   K_OK(KSyncEventReset(event));
   K_OK(KWaitObjectWaitFor(event, 1, &isSignalled));
   EXPECT_FALSE(isSignalled);
+  HKObject hObject;
+  K_FAILS("-10 The specified hType is abstract (hType)", KTypeCreateInstanceOf(KWaitObjectTypeOf, &hObject));
   HKSemaphore* none = nullptr;
   K_FAILS("-12 initialCount is less than zero (initialCount)", KSemaphoreCreate(-1, none));
 }
