@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/services/KCollection.h"
 #include "core/services/KFileStream.h"
 #include "core/services/KMemoryStream.h"
 
@@ -92,7 +91,7 @@ KResult KDataFileGetRecordCount(HKDataFile hDataFile, KInt32* pValue) {
 
 KResult KDataFileGetRecord(HKDataFile hDataFile, KInt32 index, HKDataRecord* phValue) {
   K_NOT_NULL(hDataFile);
-  return KCollectionGetObject(hDataFile->records, index, phValue);
+  return KListGet(&hDataFile->records, index, KDataRecordTypeOf, phValue, sizeof *phValue);
 }
 
 KResult KDataFileGetRecords(HKDataFile hDataFile, HKDataRecord** parhRecords, KInt32* pCount) {

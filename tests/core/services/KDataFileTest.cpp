@@ -49,6 +49,9 @@ TEST(KDataFileTest, LoadsPayloadsByEitherChecksum) {
   EXPECT_EQ(file->records[1]->revision, 7);
   K_OK(Open(KTestDataFile({}), nullptr, file.Out()));
   EXPECT_EQ(file->records.count, 0);
+  KRef<KDataRecord> none;
+  K_FAILS("-12 index is greater than or equal to KList count (index)",
+          KDataFileGetRecord(file, 0, none.Out()));
 }
 
 TEST(KDataFileTest, RefusesWhatIsNoWholeDataFile) {
