@@ -98,12 +98,12 @@ struct ProbeNeighbor {
     const Lanes doRidgesAgree = (ridgeGap <= ridgeLimit) & (ridgeLimit != 2);
     const Lanes counts = (Load(column.isPresent + first) != 0) & (distanceGap <= neighborDistanceTolerance) &
                          (angleGap <= neighborAngleTolerance) & (doRidgesAgree | ~areRidgesKnown);
-    Lanes value = ((neighborAngleTolerance + 1 - angleGap) * neighborAngleWeight +
-                   (neighborDistanceTolerance + 1 - distanceGap) * neighborDistanceWeight) >>
-                  4;
+    Lanes value = counts & ((neighborAngleTolerance + 1 - angleGap) * neighborAngleWeight +
+                            (neighborDistanceTolerance + 1 - distanceGap) * neighborDistanceWeight) >>
+                               4;
     value = areRidgesKnown ? TenthMore(value) : value;
     if (usesTypes) value = isSame & isSameNeighbor ? TenthMore(value) : value;
-    return counts & value;
+    return value;
   }
 };
 
