@@ -116,8 +116,8 @@ KRect KFLocateFingerprintArea(const KFSourceImage& image, KInt32 threshold) {
 }
 
 KResult KFLimitArea(const KFSourceImage& image, KInt32 maxWidth, KInt32 maxHeight, KRect* pArea) {
-  *pArea = {0, 0, image.width, image.height};
-  if (image.width == 0 || image.height == 0) return 0;
+  *pArea = {};
+  if (std::min({image.width, image.height, maxWidth, maxHeight}) <= 0) return 0;
   const double maxPixels = double(maxWidth) * maxHeight;
   KInt32 width = maxWidth, height = maxHeight;
   if (image.width < maxWidth) {

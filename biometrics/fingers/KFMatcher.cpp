@@ -22,30 +22,19 @@ constexpr Mode modes[] = {{0, 200},    {100, 200},  {200, 200},  {201, 250},  {3
 constexpr KInt32 allKindsFactor = 1500;  // of the score of two records whose extra sub-records all take part
 constexpr KInt32 decisiveLowScore = 20, decisiveHighScore = 200;  // of the first part: no other is compared
 
-const Mode* FindMode(KUInt32 id) {
-  const auto mode =
-      std::find_if(std::begin(modes), std::end(modes), [=](const Mode& m) { return m.id == id; });
-  return mode == std::end(modes) ? nullptr : mode;
-}
-
 // The speed and the mode in force, as the factors that they stand for.
 void Derive(KfmParameters& p) {
   constexpr KfmSpeedFactors neutral = {1000, 1000, 1000, 1000};
   p.used = p.speed == KfmSpeed::Low ? p.low : p.speed == KfmSpeed::Medium ? p.medium : neutral;
-  p.scannerFactor = (p.used.speed * FindMode(p.mode)->factor + 500) / 1000;
+  for (const Mode& mode : modes)
+    if (mode.id == p.mode) p.modeFactor = mode.factor;  // an unknown mode leaves the last one
+  p.scannerFactor = KfmApplyFactor(p.used.speed, p.modeFactor);
 }
 
 void ApplySpeed(KfmParameters& p, KfmSpeed speed) {
   p.speed = speed == KfmSpeed::High ? KfmSpeed::Medium : speed;  // there are two levels
   if (KEnumIsValid(speed)) p.separatesTypes = speed != KfmSpeed::Low;
   Derive(p);
-}
-
-KResult ApplyMode(KfmParameters& p, KUInt32 value) {
-  K_VALID(FindMode(value), value);
-  p.mode = value;
-  Derive(p);
-  return 0;
 }
 
 KInt32* FindFactor(KfmParameters& p, KInt32 id) {
@@ -141,6 +130,7 @@ KInt32 RidgeCountsFactor(const KFMatcher& matcher) {
 
 KFMatchingRules Rules(const KFMatcher& matcher, KUInt8 maximalRotation) {
   return {.maximalRotation = maximalRotation,
+          .usesTypes = matcher.probe.sets[0].hasTypes && matcher.gallery.sets[0].hasTypes,
           .separatesTypes = matcher.parameters.separatesTypes,
           .ridgeCountsFactor = RidgeCountsFactor(matcher),
           .scannerFactor = matcher.parameters.scannerFactor};
@@ -233,14 +223,16 @@ KResult KfmSetParameter(HKFMatcher hMatcher, KInt32 id, const void* pValue) {
   if (hMatcher->isPrepared) return KErrorReportW(keInvalidOperation);
   KfmParameters& p = hMatcher->parameters;
   const KInt32 word = *static_cast<const KInt32*>(pValue);
-  if (KInt32* factor = FindFactor(p, id))
+  if (KInt32* factor = FindFactor(p, id)) {
     *factor = word;
-  else if (id == kfmMaximalRotation)
+  } else if (id == kfmMaximalRotation) {
     p.maximalRotation = KUInt8(word);
-  else if (id == kfmMatchingSpeed)
+  } else if (id == kfmMatchingSpeed) {
     ApplySpeed(p, KfmSpeed(word));
-  else if (id == kfmMode)
-    return ApplyMode(p, KUInt32(word));
+  } else if (id == kfmMode) {
+    p.mode = KUInt32(word);
+    Derive(p);
+  }
   return 0;
 }
 
@@ -286,7 +278,7 @@ KResult KfmIdentifyNext(HKFMatcher hMatcher, const void* pBuffer, KSizeType size
     if (count == 1 && (partDetails.score < decisiveLowScore || partDetails.score > decisiveHighScore)) break;
   }
   KInt32 score = count > 0 ? (count + 2 * sum) / (2 * count) : 0;
-  if (plan.isComplete) score = (score * allKindsFactor + 500) / 1000;
+  if (plan.isComplete) score = KfmApplyFactor(score, allKindsFactor);
   details.score = score < hMatcher->parameters.matchingThreshold ? 0 : score;
   if (pDetails) *pDetails = details;
   *pScore = details.score;

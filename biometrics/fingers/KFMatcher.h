@@ -33,7 +33,7 @@ struct KfmParameters {
   KUInt32 mode = 0;  // the scanner's model
   KfmSpeedFactors low = {870, 926, 1000, 1000}, medium = {847, 909, 1000, 1200};
   KfmSpeedFactors used = low;  // as of the last change of speed or mode
-  KInt32 scannerFactor = 200;
+  KInt32 modeFactor = 200, scannerFactor = 200;
   bool separatesTypes = false;
 };
 

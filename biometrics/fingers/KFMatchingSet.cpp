@@ -5,7 +5,7 @@
 void KFMatchingSet::Load(const KFSubRecord& subRecord, bool usesRidgeCounts) {
   count = std::min(subRecord.minutiae.count, maxCount);
   quality = subRecord.kind;
-  KInt32 typeCount = 0, curvatureCount = 0, gCount = 0;
+  KInt32 typeCount = 0;
   for (KInt32 i = 0; i < count; i++) {
     const KFMinutia& m = subRecord.minutiae[i];
     x[i] = m.x;
@@ -15,8 +15,6 @@ void KFMatchingSet::Load(const KFSubRecord& subRecord, bool usesRidgeCounts) {
     curvature[i] = m.curvature;
     g[i] = m.g;
     typeCount += m.type != KFMinutiaType::Unknown;
-    curvatureCount += m.curvature != 255;
-    gCount += m.g != 255;
     const KFNeighbors& entry = subRecord.neighbors[i];
     for (KInt32 k = 0; k < maxNeighborCount; k++) {
       Neighbor& column = neighbors[k];
@@ -30,6 +28,4 @@ void KFMatchingSet::Load(const KFSubRecord& subRecord, bool usesRidgeCounts) {
     }
   }
   hasTypes = typeCount * 2 > count;
-  hasCurvatures = curvatureCount * 2 > count;
-  hasGs = gCount * 2 > count;
 }

@@ -10,8 +10,8 @@ struct KFMatchingSet {
   static constexpr KInt32 capacity = 256;  // of a column, so that whole vectors can be read
 
   KInt32 count = 0;
-  KUInt8 quality = 255;  // 255: unknown
-  bool hasTypes = false, hasCurvatures = false, hasGs = false;
+  KUInt8 quality = 255;   // 255: unknown
+  bool hasTypes = false;  // for more than half of the minutiae
   KUInt16 x[capacity], y[capacity];
   KUInt8 angle[capacity], type[capacity], curvature[capacity], g[capacity];
   struct Neighbor {

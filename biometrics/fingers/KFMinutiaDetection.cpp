@@ -153,7 +153,7 @@ KResult KFExtractSubRecordMinutiae(KFWorkImage& binary, const KFMinutiaSources& 
   K_TRY(DetectMinutiae(binary, sources, *hSubRecord, rules));
   K_TRY(FilterMinutiae(sources, *hSubRecord, rules));
   DescribeMinutiae(sources, *hSubRecord, rules);
-  if (hSubRecord->record->ridgeCountsType != KFRidgeCountsType::None)
+  if (KFRidgeCountsTypeGetSectorCount(hSubRecord->record->ridgeCountsType) > 0)
     K_TRY(KFComputeRidgeCounts(binary, hSubRecord, rules));
   if (sources.showsValleys)
     for (KFMinutia& m : hSubRecord->minutiae)

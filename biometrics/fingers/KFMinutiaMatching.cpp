@@ -120,21 +120,19 @@ KInt64 Normalize(KInt64 total, KInt32 count) {
 
 void KFMinutiaMatching::CompareSurroundings(const KFMatchingRules& rules) {
   const KFMatchingSet &probe = *pProbe, &gallery = *pGallery;
-  const bool usesTypes = probe.hasTypes && gallery.hasTypes;
   for (KInt32 p = 0; p < probe.count; p++) {
     const KUInt8 type = probe.type[p];
     KInt16 sums[KFMatchingSet::capacity];
     for (KInt32 first = 0; first < gallery.count; first += laneCount) {
       Lanes sum = {};
-      for (KInt32 k = 0; k < rules.neighborCount; k++) {
+      for (KInt32 k = 0; k < KFMatchingSet::maxNeighborCount; k++) {
         const KFMatchingSet::Neighbor& own = probe.neighbors[k];
         if (!own.isPresent[p]) continue;
         const ProbeNeighbor neighbor{type, own.type[p], own.distance[p], own.angle[p], own.ridgeCount[p]};
-        sum += neighbor.Compare(gallery.type, gallery.neighbors[k], first, usesTypes);
+        sum += neighbor.Compare(gallery.type, gallery.neighbors[k], first, rules.usesTypes);
       }
       std::memcpy(sums + first, &sum, sizeof sum);
     }
-    const KInt32 sumFactor = rules.neighborCount == 4 ? 2 : 1;
     for (KInt32 i = 0; i < gallery.count; i++) {
       similarity[p][i] = 0;
       if (!sums[i] || Fold(KUInt8(probe.angle[p] - gallery.angle[i])) > rules.maximalRotation) continue;
@@ -142,7 +140,7 @@ void KFMinutiaMatching::CompareSurroundings(const KFMatchingRules& rules) {
       const auto closeness = [](KUInt8 a, KUInt8 b, KInt32 tolerance) {
         return a == 255 || b == 255 ? tolerance : std::max(0, tolerance - std::abs(a - b));
       };
-      similarity[p][i] = KUInt16(sums[i] * sumFactor * closeness(probe.g[p], gallery.g[i], gTolerance) *
+      similarity[p][i] = KUInt16(sums[i] * closeness(probe.g[p], gallery.g[i], gTolerance) *
                                  closeness(probe.curvature[p], gallery.curvature[i], curvatureTolerance) /
                                  (gTolerance * curvatureTolerance));
     }
@@ -297,6 +295,6 @@ void KFMinutiaMatching::Match(const KFMatchingSet& probe, const KFMatchingSet& g
   KInt32 score = KInt32(std::pow(double(probeTotal) * double(galleryTotal), 0.3) + 0.5);
   for (const KInt32 factor :
        {areQualitiesKnown ? 1000 : unknownQualityFactor, rules.ridgeCountsFactor, rules.scannerFactor})
-    score = (score * factor + 500) / 1000;
-  pDetails->score = score;
+    score = KfmApplyFactor(score, factor);
+  pDetails->score = std::max(0, score);
 }

@@ -21,9 +21,13 @@ struct KfmPartDetails {
   void Reset() { *this = {}; }
 };
 
+constexpr KInt32 KfmApplyFactor(KInt64 value, KInt32 thousandths) {
+  return KInt32((value * thousandths + 500) / 1000);
+}
+
 struct KFMatchingRules {
   KUInt8 maximalRotation = 128;  // of a pair, in 1/256 of a turn
-  KInt32 neighborCount = 8;      // sectors around a minutia that are compared
+  bool usesTypes = true;         // neighbours of like types count for more
   bool separatesTypes = false;   // minutiae of known, different types are never paired
   KInt32 ridgeCountsFactor = 1000, scannerFactor = 200;  // of the score, in thousandths
 };

@@ -2,6 +2,7 @@
 
 #include "biometrics/model/KFTemplate.h"
 #include "core/object/KError.h"
+#include "core/object/KProperty.h"
 
 namespace {
 
@@ -156,7 +157,7 @@ KResult KfsmIdentifyStart(HKfsMatcher hMatcher, const void* pProbe, KSizeType pr
   for (const StoredRecord& record : records) {
     KfsMatcher::Probe probe{nullptr, record.position};
     K_TRY(KfmCreate(probe.matcher.Out()));
-    probe.matcher->parameters = hMatcher->prototype->parameters;
+    K_TRY(KObjectCopyProperties(probe.matcher, hMatcher->prototype));
     K_TRY(KfmIdentifyStart(probe.matcher, record.data, record.size));
     K_TRY(probes.Add(probe));
   }

@@ -124,3 +124,21 @@ TEST(KFExtractorTest, HasNumberedParameters) {
   K_OK(KfeGetParameter(e.extractor, 130, &value));
   EXPECT_EQ(value, 1u);
 }
+
+TEST(KFExtractorTest, CopesWithUnusualParameters) {
+  const struct {
+    KInt32 id, value;
+    bool hasMinutiae;
+  } cases[] = {{kfeMode, 12345, true},
+               {kfeExtractedRidgeCounts, KInt32(KFRidgeCountsType::Unspecified), true},
+               {211, -5, false},  // the largest width
+               {221, 1, false}};  // the resolution that is worked at
+  for (const auto& c : cases) {
+    Extraction e;
+    const KUInt8 anyQuality = 0;
+    K_OK(KfeSetParameter(e.extractor, kfeQualityThreshold, &anyQuality));
+    e.Set(c.id, KUInt32(c.value));
+    K_OK(e.Run());
+    EXPECT_EQ(e.record->subRecords[0]->minutiae.count > 0, c.hasMinutiae) << c.id;
+  }
+}

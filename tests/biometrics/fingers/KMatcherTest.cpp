@@ -55,6 +55,17 @@ TEST(KMatcherTest, VerifiesRecordsAndContainers) {
   EXPECT_GT(details->fingers.entries[0].details.parts[0].pairCount, 10);
 }
 
+TEST(KMatcherTest, AChangedFactorCountsInTheNextVerification) {
+  const KRef<KBuffer> record = KFTestExtract(KDrawFinger(1), 1);
+  KRef<KMatcher> matcher;
+  K_OK(KMCreate(matcher.Out()));
+  const KInt32 score = Verify(matcher, *record, *record);
+  for (const KInt32 factor : {2000, -1000}) {
+    K_OK(KMSetParameter(matcher, kmFingerPart + 1, kfmLowSpeedK, &factor));
+    EXPECT_NEAR(Verify(matcher, *record, *record), std::max(0, score * factor / 1000), 4);
+  }
+}
+
 TEST(KMatcherTest, AFailureLeavesItReady) {
   const KRef<KBuffer> record = KFTestExtract(KDrawFinger(1), 1);
   KRef<KMatcher> matcher;
