@@ -19,17 +19,41 @@ K_VECTORISED void TakeMajority(const KUInt8* above, const KUInt8* row, const KUI
     result[x] = SumAround(above, row, below, x) >= 1152 ? kfNoRidge : kfRidge;
 }
 
-// Marks the inner pixels of the foreground, and those of them that have both colours around them.
-K_VECTORISED void MarkEdges(const KFWorkImage& image, KInt32 y, const KUInt8* orientation, KUInt8* foreground,
-                            KUInt8* edges) {
-  const KUInt8 *above = image[y - 1], *row = image[y], *below = image[y + 1];
-  const KInt32 width = image.Width();
+K_VECTORISED void MarkForeground(const KUInt8* orientation, KInt32 width, KUInt8* marks) {
+  for (KInt32 x = 1; x < width - 1; x++) marks[x] = !(orientation[x] & kfBackground);
+}
+
+K_VECTORISED void MarkEdges(const KUInt8* above, const KUInt8* row, const KUInt8* below,
+                            const KUInt8* orientation, KInt32 width, KUInt8* marks) {
   for (KInt32 x = 1; x < width - 1; x++) {
-    const KInt32 sum = SumAround(above, row, below, x);
-    foreground[x] = !(orientation[x] & kfBackground);
-    edges[x] = foreground[x] & (sum >= 9) & (sum <= 9 * 254);
+    const KInt32 sum = SumAround(above, row, below, x);  // of both colours, where there is an edge
+    marks[x] = !(orientation[x] & kfBackground) & (sum >= 9) & (sum <= 9 * 254);
   }
 }
+
+// A one for each pixel of a row that lies in the foreground, or at a ridge's edge in it. The image's own rim
+// never counts.
+class Marks {
+ public:
+  Marks(const KFWorkImage& binary, const KFWorkImage& directions) : image(binary), orientation(directions) {}
+
+  const KUInt8* Foreground(KInt32 y) {
+    if (IsAtRim(y)) return nothing;
+    MarkForeground(orientation[y], image.Width(), foreground);
+    return foreground;
+  }
+  const KUInt8* Edges(KInt32 y) {
+    if (IsAtRim(y)) return nothing;
+    MarkEdges(image[y - 1], image[y], image[y + 1], orientation[y], image.Width(), edges);
+    return edges;
+  }
+
+ private:
+  bool IsAtRim(KInt32 y) const { return y == 0 || y == image.Height() - 1; }
+
+  const KFWorkImage &image, &orientation;
+  KUInt8 nothing[kfMaxWorkLength] = {}, foreground[kfMaxWorkLength] = {}, edges[kfMaxWorkLength] = {};
+};
 
 // An edge runs through more pixels when it is oblique: in percent, for 0 to 45 degrees.
 constexpr KUInt8 densityFactors[] = {100, 100, 100, 100, 99, 99, 98, 98, 97, 96, 95, 94, 93, 92, 91, 90, 89,
@@ -64,8 +88,9 @@ KResult KFBinarizeTwoMeans(const KFWorkImage& image, KInt32 radius1, KInt32 radi
   KFWindowRows rows1, rows2;
   K_TRY(rows1.Init(image, radius1));
   K_TRY(rows2.Init(image, radius2));
+  const auto rowAt = [&](KInt32 y) { return image[y]; };
   for (KInt32 y = 0; y < image.Height(); y++) {
-    const KUInt8 *value = image[y], *mean1 = rows1.NextMeans(), *mean2 = rows2.NextMeans();
+    const KUInt8 *value = image[y], *mean1 = rows1.NextMeans(rowAt), *mean2 = rows2.NextMeans(rowAt);
     KUInt8* binary = result[y];
     for (KInt32 x = 0; x < image.Width(); x++)
       binary[x] = value[x] >= (mean1[x] + mean2[x]) >> 1 ? kfNoRidge : kfRidge;
@@ -74,19 +99,15 @@ KResult KFBinarizeTwoMeans(const KFWorkImage& image, KInt32 radius1, KInt32 radi
 }
 
 KResult KFEdgeDensity(KFWorkImage& image, const KFWorkImage& orientation, KInt32 radius) {
-  KFWorkImage foreground, edges;
-  for (KFWorkImage* flags : {&foreground, &edges}) {
-    K_TRY(KFWorkImageCreate(image.Width(), image.Height(), flags));
-    KFWorkImageFill(*flags, 0);
-  }
-  for (KInt32 y = 1; y < image.Height() - 1; y++)
-    MarkEdges(image, y, orientation[y], foreground[y], edges[y]);
+  Marks marks(image, orientation);
   KFWindowRows foregroundRows, edgeRows;
-  K_TRY(foregroundRows.Init(foreground, radius));
-  K_TRY(edgeRows.Init(edges, radius));
+  K_TRY(foregroundRows.Init(image, radius));
+  K_TRY(edgeRows.Init(image, radius));
+  const auto foregroundAt = [&](KInt32 y) { return marks.Foreground(y); };
+  const auto edgesAt = [&](KInt32 y) { return marks.Edges(y); };
   for (KInt32 y = 0; y < image.Height(); y++) {
     KUInt8* density = image[y];
-    FindShares(edgeRows.NextSums(), foregroundRows.NextSums(), image.Width(), density);
+    FindShares(edgeRows.NextSums(edgesAt), foregroundRows.NextSums(foregroundAt), image.Width(), density);
     for (KInt32 x = 0; x < image.Width(); x++)
       density[x] = KUInt8(density[x] * DensityFactor(orientation[y][x]) / 100);
   }
@@ -94,37 +115,38 @@ KResult KFEdgeDensity(KFWorkImage& image, const KFWorkImage& orientation, KInt32
 }
 
 KUInt8 KFRidgeEdgeShare(const KFWorkImage& image, const KFWorkImage& orientation) {
-  KUInt8 foreground[kfMaxWorkLength] = {}, edges[kfMaxWorkLength] = {};
+  Marks marks(image, orientation);
+  const auto count = [&](const KUInt8* row) { return std::accumulate(row, row + image.Width(), 0); };
   KInt64 pixels = 0, atEdge = 0;
-  for (KInt32 y = 1; y < image.Height() - 1; y++) {
-    MarkEdges(image, y, orientation[y], foreground, edges);
-    pixels += std::accumulate(foreground, foreground + image.Width(), 0);
-    atEdge += std::accumulate(edges, edges + image.Width(), 0);
+  for (KInt32 y = 0; y < image.Height(); y++) {
+    pixels += count(marks.Foreground(y));
+    atEdge += count(marks.Edges(y));
   }
   return pixels ? KUInt8(atEdge * 255 / pixels) : 0;
 }
 
 KResult KFBinarizeAdaptive(KFWorkImage& image, const KFWorkImage& density, const KFAdaptiveWindows& windows) {
-  KFWorkImage source;
-  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &source));
-  KFWorkImageCopy(source, image);
   KFWindowRows smallRows, mediumRows, largeRows;
-  K_TRY(smallRows.Init(source, windows.smallRadius));
-  K_TRY(mediumRows.Init(source, windows.mediumRadius));
-  K_TRY(largeRows.Init(source, windows.largeRadius));
+  K_TRY(smallRows.Init(image, windows.smallRadius));
+  K_TRY(mediumRows.Init(image, windows.mediumRadius));
+  K_TRY(largeRows.Init(image, windows.largeRadius));
+  const auto rowAt = [&](KInt32 y) { return image[y]; };
   for (KInt32 y = 0; y < image.Height(); y++)
-    Binarize({smallRows.NextMeans(), mediumRows.NextMeans(), largeRows.NextMeans()}, density[y], windows,
-             image.Width(), image[y]);
+    Binarize({smallRows.NextMeans(rowAt), mediumRows.NextMeans(rowAt), largeRows.NextMeans(rowAt)},
+             density[y], windows, image.Width(), image[y]);
   return 0;
 }
 
 KResult KFMajority3x3(KFWorkImage& image) {
-  KFWorkImage source;
-  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &source));
-  KFWorkImageCopy(source, image);
-  KFWorkImageFill(image, kfNoRidge);
-  for (KInt32 y = 1; y < image.Height() - 1; y++)
-    TakeMajority(source[y - 1], source[y], source[y + 1], image.Width(), image[y]);
+  const KInt32 width = image.Width(), height = image.Height();
+  KListOf<KUInt8> above, row;  // as they were
+  for (KListOf<KUInt8>* values : {&above, &row}) K_TRY(values->SetCount(width));
+  for (KInt32 y = 0; y < height; y++) {
+    std::copy_n(image[y], width, row.begin());
+    std::fill_n(image[y], width, kfNoRidge);
+    if (y > 0 && y < height - 1) TakeMajority(above.begin(), row.begin(), image[y + 1], width, image[y]);
+    std::swap(above, row);
+  }
   return 0;
 }
 

@@ -6,6 +6,11 @@
 #include "biometrics/fingers/KFWindowRows.h"
 #include "core/base/KVectorised.h"
 
+K_VECTORISED static void FindDeviations(const KUInt8* values, const KUInt8* means, KInt32 width,
+                                        KUInt8* deviations) {
+  for (KInt32 x = 0; x < width; x++) deviations[x] = KUInt8(std::abs(values[x] - means[x]));
+}
+
 K_VECTORISED static void Stretch(const KUInt8* values, const KUInt8* deviations, KInt32 width,
                                  KUInt8* means) {
   for (KInt32 x = 0; x < width; x++) {
@@ -17,25 +22,26 @@ K_VECTORISED static void Stretch(const KUInt8* values, const KUInt8* deviations,
 }
 
 KResult KFBoxMean(KFWorkImage& image, KInt32 radius) {
-  KFWorkImage source;
-  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &source));
-  KFWorkImageCopy(source, image);
   KFWindowRows rows;
-  K_TRY(rows.Init(source, radius));
-  for (KInt32 y = 0; y < image.Height(); y++) std::memcpy(image[y], rows.NextMeans(), image.Width());
+  K_TRY(rows.Init(image, radius));
+  const auto rowAt = [&](KInt32 y) { return image[y]; };
+  for (KInt32 y = 0; y < image.Height(); y++) std::memcpy(image[y], rows.NextMeans(rowAt), image.Width());
   return 0;
 }
 
 KResult KFMean3x3(KFWorkImage& image) { return KFBoxMean(image, 1); }
 
 KResult KFNormalizeContrast(const KFWorkImage& image, KFWorkImage& mean, KInt32 radius) {
-  KFWorkImage deviation;
-  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &deviation));
-  std::transform(image.begin(), image.end(), mean.begin(), deviation.begin(),
-                 [](KInt32 value, KInt32 m) { return KUInt8(std::abs(value - m)); });
   KFWindowRows rows;
-  K_TRY(rows.Init(deviation, radius));
-  for (KInt32 y = 0; y < image.Height(); y++) Stretch(image[y], rows.NextMeans(), image.Width(), mean[y]);
+  KListOf<KUInt8> deviations;
+  K_TRY(rows.Init(image, radius));
+  K_TRY(deviations.SetCount(image.Width()));
+  const auto deviationsAt = [&](KInt32 y) {
+    FindDeviations(image[y], mean[y], image.Width(), deviations.begin());
+    return deviations.begin();
+  };
+  for (KInt32 y = 0; y < image.Height(); y++)
+    Stretch(image[y], rows.NextMeans(deviationsAt), image.Width(), mean[y]);
   return 0;
 }
 

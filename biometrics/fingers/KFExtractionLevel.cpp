@@ -141,34 +141,35 @@ KResult KFExtractFullLevel(KFWorkImage& image, bool returnsSkeleton, const KFLev
                            const KFLevelLimits& limits, HKFRecord hRecord) {
   if (params.padsRowEdges) K_TRY(KFPadRowEdges(image, {}));
   K_TRY(KFMean3x3(image));
-  KFWorkImage scratch, orientation, coherence, density;
-  K_TRY(CopyOf(image, &scratch));
-  K_TRY(KFBoxMean(scratch, params.meanRadius));
-  K_TRY(KFNormalizeContrast(image, scratch, params.contrastRadius));
-  K_TRY(KFMean3x3(scratch));
+  KFWorkImage even, orientation, density, smoothing;
+  K_TRY(CopyOf(image, &even));
+  K_TRY(KFBoxMean(even, params.meanRadius));
+  K_TRY(KFNormalizeContrast(image, even, params.contrastRadius));
+  K_TRY(KFMean3x3(even));
 
   KListOf<KFSingularBlock> singularBlocks;
-  K_TRY(FindSingularPoints(scratch, params, &singularBlocks));
+  K_TRY(FindSingularPoints(even, params, &singularBlocks));
   K_TRY(Like(image, &orientation));
-  K_TRY(KFPixelOrientation(scratch, params.orientationRadius, params.energyThreshold, orientation));
-  K_TRY(CopyOf(scratch, &coherence));
+  K_TRY(KFPixelOrientation(even, params.orientationRadius, params.energyThreshold, orientation));
+  const KFWorkImage coherence = std::move(even);
   KFSingularPoints points;
   K_TRY(KFLocateSingularPoints(orientation, singularBlocks, limits.maxX, limits.maxY, &points));
   K_TRY(KFForegroundMask(coherence, points, params.maskRadius, params.coherenceThreshold,
                          params.singularPointMargin, orientation));
 
   K_TRY(KFSmoothAlongRidges(image, orientation, KFLongLineWeights()));
-  K_TRY(FindDensity(image, orientation, params, scratch));
-  K_TRY(CopyOf(scratch, &density));
-  K_TRY(KFBinarizeAdaptive(image, scratch, params.windows));
+  K_TRY(Like(image, &density));
+  K_TRY(FindDensity(image, orientation, params, density));
+  K_TRY(KFBinarizeAdaptive(image, density, params.windows));
   KFWorkImage firstBinary, firstOrientation;
   K_TRY(CopyOf(image, &firstBinary));
   K_TRY(CopyOf(orientation, &firstOrientation));
 
   K_TRY(KFResmoothBinary(image, params.resmoothingRadius, params.resmoothingPasses, KFLongLineWeights()));
-  K_TRY(KFRefineOrientation(image, points, {}, orientation, scratch));
-  K_TRY(KFSmoothByCode(image, orientation, scratch));
-  K_TRY(KFBinarizeAdaptive(image, scratch, params.windows));
+  K_TRY(CopyOf(density, &smoothing));
+  K_TRY(KFRefineOrientation(image, points, {}, orientation, smoothing));
+  K_TRY(KFSmoothByCode(image, orientation, smoothing));
+  K_TRY(KFBinarizeAdaptive(image, smoothing, params.windows));
   K_TRY(KFMajority3x3(firstBinary));
   K_TRY(KFMajority3x3(image));
   hRecord->g = KFRidgeEdgeShare(image, orientation);

@@ -10,10 +10,10 @@ namespace {
 
 constexpr KInt32 reach = KFLineWeights::reach;
 
-struct Source {  // the image before the pass, with zeros around it
-  KInt32 width, height, stride;
-  const KInt16* values;
-  const KInt16* inside;  // a row of it that has 1 in place of each pixel
+struct Source {  // a row as it was before the pass, with the rows around it
+  KInt32 width, height, stride, y;
+  const KInt16* values;  // `reach` pixels before the row's first one; zeros lie around the image
+  const KInt16* inside;  // the same with 1 in place of each pixel
 };
 
 [[gnu::always_inline]] inline KInt32 Weigh(const KFLineWeights::Line& line, KInt32 first, KInt32 last,
@@ -27,11 +27,11 @@ struct Source {  // the image before the pass, with zeros around it
 }
 
 // Smooths the pixels of a row whose count is not 0; without counts, all of them.
-K_VECTORISED void SmoothRow(const Source source, KInt32 y, const KFLineWeights& weights,
-                            const KUInt8* orientation, const KUInt8* counts, KUInt8* result) {
+K_VECTORISED void SmoothRow(const Source source, const KFLineWeights& weights, const KUInt8* orientation,
+                            const KUInt8* counts, KUInt8* result) {
   const double share = 1.0 / weights.total;
-  const bool isAtRim = y < reach || y >= source.height - reach;
-  const KInt16* middle = source.values + (y + reach) * source.stride;
+  const bool isAtRim = source.y < reach || source.y >= source.height - reach;
+  const KInt16* middle = source.values;
   for (KInt32 x = 0; x < source.width; x++) {
     if (counts && !counts[x]) continue;
     const KFLineWeights::Line& line = weights.lines[orientation[x] & 127];
@@ -39,7 +39,8 @@ K_VECTORISED void SmoothRow(const Source source, KInt32 y, const KFLineWeights& 
                        : line.rows <= 4 ? Weigh(line, -4, 4, middle + x, source.stride)
                                         : Weigh(line, -reach, reach, middle + x, source.stride);
     if (isAtRim || x < reach || x >= source.width - reach) {
-      const KInt32 first = std::max(-line.rows, -y), last = std::min(line.rows, source.height - 1 - y);
+      const KInt32 first = std::max(-line.rows, -source.y),
+                   last = std::min(line.rows, source.height - 1 - source.y);
       result[x] = KUInt8(sum / Weigh(line, first, last, source.inside + x, 0));
     } else {
       result[x] = KUInt8(KInt32((sum + 0.5) * share));  // half a unit makes up for the inexact share
@@ -47,29 +48,42 @@ K_VECTORISED void SmoothRow(const Source source, KInt32 y, const KFLineWeights& 
   }
 }
 
-class Smoother {
+// Keeps the rows of an image that a pass still needs, a band at a time.
+class Pass {
  public:
-  KResult Init(const KFWorkImage& image) {
-    width = image.Width();
-    height = image.Height();
-    stride = width + 16;
+  KResult Init(const KFWorkImage& source) {
+    image = &source;
+    stride = image->Width() + 16;
     K_TRY(inside.SetCount(stride));
-    std::fill_n(&inside[reach], width, 1);
-    return values.SetCount(stride * (height + 2 * reach));
+    std::fill_n(&inside[reach], image->Width(), 1);
+    return values.SetCount(stride * (bandHeight + 2 * reach));
   }
 
-  Source Load(const KFWorkImage& image) {
-    for (KInt32 y = 0; y < height; y++) std::copy_n(image[y], width, &values[(y + reach) * stride + reach]);
-    return {width, height, stride, values.begin(), inside.begin()};
-  }
-
-  void SmoothAll(KFWorkImage& image, const KFWorkImage& orientation, const KFLineWeights& weights) {
-    const Source source = Load(image);
-    for (KInt32 y = 0; y < height; y++) SmoothRow(source, y, weights, orientation[y], nullptr, image[y]);
+  // Asked for from the top to the bottom; what lies above may have changed.
+  Source RowAt(KInt32 y) {
+    if (y % bandHeight == 0) Load(y);
+    return {image->Width(), image->Height(), stride, y, &values[(y % bandHeight + reach) * stride],
+            inside.begin()};
   }
 
  private:
-  KInt32 width = 0, height = 0, stride = 0;
+  static constexpr KInt32 bandHeight = 32;
+
+  void Load(KInt32 top) {
+    const KInt32 known = top > 0 ? 2 * reach : 0;
+    std::copy_n(&values[bandHeight * stride], known * stride, values.begin());
+    for (KInt32 i = known; i < bandHeight + 2 * reach; i++) {
+      const KInt32 y = top + i - reach;
+      KInt16* row = &values[i * stride];
+      if (y >= 0 && y < image->Height())
+        std::copy_n((*image)[y], image->Width(), row + reach);
+      else
+        std::fill_n(row, stride, 0);
+    }
+  }
+
+  const KFWorkImage* image = nullptr;
+  KInt32 stride = 0;
   KListOf<KInt16> values, inside;
 };
 
@@ -77,32 +91,30 @@ class Smoother {
 
 KResult KFSmoothAlongRidges(KFWorkImage& image, const KFWorkImage& orientation,
                             const KFLineWeights& weights) {
-  Smoother smoother;
-  K_TRY(smoother.Init(image));
-  smoother.SmoothAll(image, orientation, weights);
+  Pass pass;
+  K_TRY(pass.Init(image));
+  for (KInt32 y = 0; y < image.Height(); y++)
+    SmoothRow(pass.RowAt(y), weights, orientation[y], nullptr, image[y]);
   return 0;
 }
 
 KResult KFResmoothBinary(KFWorkImage& image, KInt32 radius, KInt32 passes, const KFLineWeights& weights) {
   KFWorkImage orientation;
   K_TRY(KFWorkImageCreate(image.Width(), image.Height(), &orientation));
-  Smoother smoother;
-  K_TRY(smoother.Init(image));
   for (; passes > 0; passes--) {
     K_TRY(KFOrientationOnly(image, radius, orientation));
-    smoother.SmoothAll(image, orientation, weights);
+    K_TRY(KFSmoothAlongRidges(image, orientation, weights));
   }
   return 0;
 }
 
 KResult KFSmoothByCode(KFWorkImage& image, const KFWorkImage& orientation, KFWorkImage& density) {
-  Smoother smoother;
-  K_TRY(smoother.Init(image));
+  Pass pass;
+  K_TRY(pass.Init(image));
   KListOf<KUInt8> counts;
   K_TRY(counts.SetCount(image.Width()));
   for (KUInt8 left = 1; left;) {
     left = 0;
-    const Source source = smoother.Load(image);
     for (KInt32 y = 0; y < image.Height(); y++) {
       KUInt8* codes = density[y];
       for (KInt32 x = 0; x < image.Width(); x++) {
@@ -110,7 +122,7 @@ KResult KFSmoothByCode(KFWorkImage& image, const KFWorkImage& orientation, KFWor
         left |= counts[x];
         codes[x] -= counts[x] > 0;
       }
-      SmoothRow(source, y, KFLongLineWeights(), orientation[y], counts.begin(), image[y]);
+      SmoothRow(pass.RowAt(y), KFLongLineWeights(), orientation[y], counts.begin(), image[y]);
     }
   }
   return 0;

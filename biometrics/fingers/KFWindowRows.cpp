@@ -1,7 +1,5 @@
 #include "biometrics/fingers/KFWindowRows.h"
 
-#include <algorithm>
-
 #include "core/base/KVectorised.h"
 
 // How many of `length` pixels lie within the radius of one of them.
@@ -9,10 +7,10 @@ static KInt32 CountWithin(KInt32 position, KInt32 length, KInt32 radius) {
   return std::min(position, radius) + 1 + std::min(length - 1 - position, radius);
 }
 
-K_VECTORISED static void AddRow(KUInt16* columns, const KUInt8* row, KInt32 width) {
+K_VECTORISED static void AddRow(const KUInt8* row, KInt32 width, KUInt16* columns) {
   for (KInt32 x = 0; x < width; x++) columns[x] += row[x];
 }
-K_VECTORISED static void SubtractRow(KUInt16* columns, const KUInt8* row, KInt32 width) {
+K_VECTORISED static void SubtractRow(const KUInt8* row, KInt32 width, KUInt16* columns) {
   for (KInt32 x = 0; x < width; x++) columns[x] -= row[x];
 }
 
@@ -21,33 +19,34 @@ K_VECTORISED static void FindMeans(const KInt32* sums, const KDouble* shares, KI
   for (KInt32 x = 0; x < width; x++) means[x] = KUInt8(KInt32((sums[x] + 0.5) * shares[x]));
 }
 
-KResult KFWindowRows::Init(const KFWorkImage& source, KInt32 windowRadius) {
-  image = &source;
+KResult KFWindowRows::Init(const KFWorkImage& image, KInt32 windowRadius) {
+  width = image.Width();
+  height = image.Height();
   radius = windowRadius;
-  K_TRY(columns.Init(image->Width(), radius));
-  K_TRY(sums.SetCount(image->Width()));
-  K_TRY(shares.SetCount(image->Width()));
-  K_TRY(means.SetCount(image->Width()));
-  for (KInt32 y = 0; y < std::min(radius, image->Height()); y++)
-    AddRow(columns.begin(), (*image)[y], image->Width());
-  return 0;
+  K_TRY(columns.Init(width, radius));
+  K_TRY(kept.SetCount(std::min(2 * radius + 1, height) * width));
+  K_TRY(sums.SetCount(width));
+  K_TRY(shares.SetCount(width));
+  return means.SetCount(width);
 }
 
-const KInt32* KFWindowRows::NextSums() {
-  const KInt32 width = image->Width(), entering = row + radius, leaving = row - radius - 1;
-  if (entering < image->Height()) AddRow(columns.begin(), (*image)[entering], width);
-  if (leaving >= 0) SubtractRow(columns.begin(), (*image)[leaving], width);
-  columns.Sum(width, sums.begin());
-  row++;
-  return sums.begin();
+void KFWindowRows::Enter(const KUInt8* values) {
+  const KInt32 size = 2 * radius + 1;
+  KUInt8* place = kept.begin() + entered % size * width;
+  if (entered >= size) SubtractRow(place, width, columns.begin());
+  if (!values) return;
+  AddRow(values, width, columns.begin());
+  std::copy_n(values, width, place);
 }
 
-const KUInt8* KFWindowRows::NextMeans() {
-  const KInt32 width = image->Width(), rows = CountWithin(row, image->Height(), radius);
-  if (rows != rowsInWindow) {
-    rowsInWindow = rows;
-    for (KInt32 x = 0; x < width; x++) shares[x] = 1.0 / (rows * CountWithin(x, width, radius));
-  }
-  FindMeans(NextSums(), shares.begin(), width, means.begin());
+void KFWindowRows::ShareOut() {
+  const KInt32 rows = CountWithin(row, height, radius);
+  if (rows == rowsInWindow) return;
+  rowsInWindow = rows;
+  for (KInt32 x = 0; x < width; x++) shares[x] = 1.0 / (rows * CountWithin(x, width, radius));
+}
+
+const KUInt8* KFWindowRows::Divide(const KInt32* rowSums) {
+  FindMeans(rowSums, shares.begin(), width, means.begin());
   return means.begin();
 }

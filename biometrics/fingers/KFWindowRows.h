@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <algorithm>
+
 #include "biometrics/fingers/KFWorkImage.h"
 #include "core/services/KList.h"
 
@@ -31,15 +33,31 @@ class KFWindowColumns {
 
 class KFWindowRows {
  public:
-  KResult Init(const KFWorkImage& source, KInt32 windowRadius);  // at most 128; the image must stay as it is
+  KResult Init(const KFWorkImage& image, KInt32 windowRadius);  // of at most 128
 
-  const KInt32* NextSums();
-  const KUInt8* NextMeans();  // rounded down
+  // `rowAt(y)` gives the rows to sum over. It is asked for each of them once, from the top, and `radius` rows
+  // ahead, so that what is made of the sums may replace what they were made of.
+  template <class RowAt>
+  const KInt32* NextSums(RowAt rowAt) {
+    for (; entered <= row + radius; entered++) Enter(entered < height ? rowAt(entered) : nullptr);
+    row++;
+    columns.Sum(width, sums.begin());
+    return sums.begin();
+  }
+  template <class RowAt>
+  const KUInt8* NextMeans(RowAt rowAt) {  // rounded down
+    ShareOut();
+    return Divide(NextSums(rowAt));
+  }
 
  private:
-  const KFWorkImage* image = nullptr;
-  KInt32 radius = 0, row = 0, rowsInWindow = 0;
+  void Enter(const KUInt8* values);
+  void ShareOut();
+  const KUInt8* Divide(const KInt32* rowSums);
+
+  KInt32 width = 0, height = 0, radius = 0, row = 0, entered = 0, rowsInWindow = 0;
   KFWindowColumns<KUInt16> columns;  // 257 rows of 255 just fit
+  KListOf<KUInt8> kept;              // the rows in the window
   KListOf<KInt32> sums;
   KListOf<KDouble> shares;  // of one pixel in the mean
   KListOf<KUInt8> means;
