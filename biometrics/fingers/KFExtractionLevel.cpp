@@ -6,7 +6,6 @@
 #include "biometrics/fingers/KFOrientation.h"
 #include "biometrics/fingers/KFRidgeSmoothing.h"
 #include "biometrics/fingers/KFSingularPoints.h"
-#include "biometrics/fingers/KFSkeleton.h"
 
 namespace {
 
@@ -90,12 +89,6 @@ KResult Like(const KFWorkImage& image, KFWorkImage* pResult) {
 KResult CopyOf(const KFWorkImage& image, KFWorkImage* pResult) {
   K_TRY(Like(image, pResult));
   KFWorkImageCopy(*pResult, image);
-  return 0;
-}
-
-KResult InverseOf(const KFWorkImage& image, KFWorkImage* pResult) {
-  K_TRY(Like(image, pResult));
-  KFWorkImageInvert(image, *pResult);
   return 0;
 }
 
@@ -185,11 +178,10 @@ KResult KFExtractFullLevel(KFWorkImage& image, bool returnsSkeleton, const KFLev
                             {image, orientation, true},
                             {firstBinary, firstOrientation, false},
                             {firstBinary, firstOrientation, true}};
-  KFWorkImage skeleton;
+  KFSkeleton skeleton;
   for (KInt32 i = 3; i >= 0; i--) {  // the main one last: its skeleton may be returned
     if (!hRecord->Has(i)) continue;
     const Source& source = sources[i];
-    K_TRY(source.showsValleys ? InverseOf(source.binary, &skeleton) : CopyOf(source.binary, &skeleton));
     const KFMinutiaSources minutiaSources{.orientation = source.orientation,
                                           .pCoherence = &coherence,
                                           .pDensity = &density,
@@ -197,9 +189,10 @@ KResult KFExtractFullLevel(KFWorkImage& image, bool returnsSkeleton, const KFLev
                                           .maxX = limits.maxX,
                                           .maxY = limits.maxY,
                                           .showsValleys = source.showsValleys};
-    K_TRY(KFExtractSubRecordMinutiae(skeleton, minutiaSources, hRecord->subRecords[i], params.skeleton));
+    K_TRY(KFExtractSubRecordMinutiae(source.binary, minutiaSources, params.skeleton, skeleton,
+                                     hRecord->subRecords[i]));
   }
-  if (returnsSkeleton) KFWorkImageCopy(image, skeleton);
+  if (returnsSkeleton) skeleton.Store(image);
   KFMaskImageBackground(image, orientation);
   return 0;
 }
@@ -224,17 +217,17 @@ KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, cons
   K_TRY(KFResmoothBinary(image, params.resmoothingRadius, params.resmoothingPasses, KFShortLineWeights()));
   K_TRY(KFBinarizeAdaptive(image, density, params.windows));
 
-  KFWorkImage ridges, valleys;
-  K_TRY(Like(image, &ridges));
-  KFWeightedMajority3x3(image, ridges);
-  K_TRY(InverseOf(ridges, &valleys));
+  KFWorkImage binary;
+  KFSkeleton skeleton;
+  K_TRY(Like(image, &binary));
+  KFWeightedMajority3x3(image, binary);
   KFMinutiaSources sources{.orientation = orientation,
                            .pCoherence = &coherence,
                            .pDensity = &density,
                            .maxCount = limits.maxMinutiaCount,
                            .maxX = limits.maxX,
                            .maxY = limits.maxY};
-  K_TRY(KFExtractSubRecordMinutiae(ridges, sources, hRecord->subRecords[0], params.skeleton));
+  K_TRY(KFExtractSubRecordMinutiae(binary, sources, params.skeleton, skeleton, hRecord->subRecords[0]));
   sources.showsValleys = true;
-  return KFExtractSubRecordMinutiae(valleys, sources, hRecord->subRecords[1], params.skeleton);
+  return KFExtractSubRecordMinutiae(binary, sources, params.skeleton, skeleton, hRecord->subRecords[1]);
 }

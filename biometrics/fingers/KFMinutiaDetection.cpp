@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "biometrics/fingers/KFRidgeCounts.h"
-#include "biometrics/fingers/KFSkeleton.h"
+#include "biometrics/fingers/KFRidgeTracing.h"
 #include "biometrics/fingers/KFSkeletonRepair.h"
 #include "biometrics/model/KFRecord.h"
 
@@ -13,10 +13,10 @@ namespace {
 constexpr KInt32 sharpestWidestAngle = 63;  // a fork whose branches all leave to one side is none
 
 // Between the two branches that lie closest; -1 when the lines don't form a fork.
-KInt32 ForkDirection(KFWorkImage& skeleton, KFPixel at, const KFSkeletonRules& rules) {
+KInt32 ForkDirection(KFSkeleton& skeleton, KFPixel at, const KFSkeletonRules& rules) {
   constexpr KInt32 crowdedSteps = 3;
   KFBranch branches[kfMaxBranches];
-  const KFTraceLimits limits{rules.endTrace, KFInnerBox(skeleton), crowdedSteps};
+  const KFTraceLimits limits{rules.endTrace, skeleton.Inside(1), crowdedSteps};
   if (KFTraceBranches(skeleton, at, limits, branches) != 3) return -1;
   KInt32 directions[3];
   for (KInt32 i = 0; i < 3; i++) {
@@ -65,15 +65,14 @@ KUInt8 CurvatureOf(const KFWorkImage& orientation, const KFMinutia& m, KInt32 ra
   return KUInt8(count ? sum * 255 / (count * 64) : 0);
 }
 
-KResult DetectMinutiae(KFWorkImage& skeleton, const KFMinutiaSources& sources, KFSubRecord& subRecord,
+KResult DetectMinutiae(KFSkeleton& skeleton, const KFMinutiaSources& sources, KFSubRecord& subRecord,
                        const KFSkeletonRules& rules) {
   K_TRY(subRecord.minutiae.Clear());
   K_TRY(subRecord.neighbors.Clear());
   KResult result = 0;
-  KFForEachRidgePixel(skeleton, sources.orientation, 2, [&](KFPixel p) {
-    const KInt32 crossing = KFCrossingNumber(skeleton, p);
-    if (result < 0 || (crossing != 1 && crossing != 3)) return;
-    const bool isEnding = crossing == 1;
+  KFForEachNode(skeleton, sources.orientation, 2, [&](KFPixel p, KInt32 lineCount) {
+    if (result < 0 || (lineCount != 1 && lineCount != 3)) return;
+    const bool isEnding = lineCount == 1;
     const KInt32 direction = isEnding ? KFEndingDirection(skeleton, p, rules.endTrace, rules.minEndTrace)
                                       : ForkDirection(skeleton, p, rules);
     if (direction < 0) return;
@@ -144,17 +143,19 @@ KResult FilterMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord,
 
 }  // namespace
 
-KResult KFExtractSubRecordMinutiae(KFWorkImage& binary, const KFMinutiaSources& sources,
-                                   HKFSubRecord hSubRecord, const KFSkeletonRules& rules) {
+KResult KFExtractSubRecordMinutiae(const KFWorkImage& binary, const KFMinutiaSources& sources,
+                                   const KFSkeletonRules& rules, KFSkeleton& skeleton,
+                                   HKFSubRecord hSubRecord) {
   K_SUB_RECORD(hSubRecord);
-  K_TRY(KFThinSkeleton(binary, rules.thinningIterations));
-  KFBridgeRidgeGaps(binary, sources.orientation, rules);
-  KFCleanSkeleton(binary, sources.orientation, rules);
-  K_TRY(DetectMinutiae(binary, sources, *hSubRecord, rules));
+  K_TRY(skeleton.Load(binary, sources.showsValleys));
+  skeleton.Thin(rules.thinningIterations);
+  KFBridgeRidgeGaps(skeleton, sources.orientation, rules);
+  KFCleanSkeleton(skeleton, sources.orientation, rules);
+  K_TRY(DetectMinutiae(skeleton, sources, *hSubRecord, rules));
   K_TRY(FilterMinutiae(sources, *hSubRecord, rules));
   DescribeMinutiae(sources, *hSubRecord, rules);
   if (KFRidgeCountsTypeGetSectorCount(hSubRecord->record->ridgeCountsType) > 0)
-    K_TRY(KFComputeRidgeCounts(binary, hSubRecord, rules));
+    K_TRY(KFComputeRidgeCounts(skeleton, hSubRecord, rules));
   if (sources.showsValleys)
     for (KFMinutia& m : hSubRecord->minutiae)
       m.type = m.type == KFMinutiaType::End ? KFMinutiaType::Bifurcation : KFMinutiaType::End;

@@ -2,8 +2,8 @@
 
 #pragma once
 
+#include "biometrics/fingers/KFSkeleton.h"
 #include "biometrics/fingers/KFSkeletonRules.h"
-#include "biometrics/fingers/KFWorkImage.h"
 #include "biometrics/model/KFSubRecord.h"
 
 struct KFMinutiaSources {  // what the minutiae are found on and described by
@@ -11,10 +11,11 @@ struct KFMinutiaSources {  // what the minutiae are found on and described by
   const KFWorkImage* pCoherence = nullptr;  // for their quality
   const KFWorkImage* pDensity = nullptr;    // for their G
   KInt32 maxCount = 255, maxX = K_INT_MAX, maxY = K_INT_MAX;
-  bool showsValleys = false;  // the image is inverted: where a valley ends a ridge forks
+  bool showsValleys = false;  // looks at them in place of the ridges: where one ends a ridge forks
 };
 
-// Fills the sub-record's minutiae and the ridge counts to their neighbours. The binary image becomes the
-// skeleton.
-KResult KFExtractSubRecordMinutiae(KFWorkImage& binary, const KFMinutiaSources& sources,
-                                   HKFSubRecord hSubRecord, const KFSkeletonRules& rules);
+// Fills the sub-record's minutiae and the ridge counts to their neighbours, and gives the skeleton that they
+// were found on.
+KResult KFExtractSubRecordMinutiae(const KFWorkImage& binary, const KFMinutiaSources& sources,
+                                   const KFSkeletonRules& rules, KFSkeleton& skeleton,
+                                   HKFSubRecord hSubRecord);

@@ -2,10 +2,10 @@
 
 #pragma once
 
+#include "biometrics/fingers/KFSkeleton.h"
 #include "biometrics/fingers/KFSkeletonRules.h"
-#include "biometrics/fingers/KFWorkImage.h"
 #include "biometrics/model/KFSubRecord.h"
 
 // Finds the neighbours of the record's type and fills their ridge counts. The skeleton is as it was
 // afterwards.
-KResult KFComputeRidgeCounts(KFWorkImage& skeleton, HKFSubRecord hSubRecord, const KFSkeletonRules& rules);
+KResult KFComputeRidgeCounts(KFSkeleton& skeleton, HKFSubRecord hSubRecord, const KFSkeletonRules& rules);

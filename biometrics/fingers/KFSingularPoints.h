@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "biometrics/fingers/KFSkeleton.h"
+#include "biometrics/fingers/KFPixel.h"
 #include "biometrics/fingers/KFWorkImage.h"
 #include "biometrics/model/KFTypes.h"
 #include "core/services/KList.h"

@@ -1,49 +1,14 @@
 #include "biometrics/fingers/KFSkeleton.h"
 
-#include <algorithm>
-#include <array>
-#include <cstdlib>
-
-#include "biometrics/model/KFVector.h"
-#include "core/services/KList.h"
+#include <utility>
 
 namespace {
-
-constexpr KFPixel neighborOffsets[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
-
-KFPixel NeighborOf(KFPixel p, KInt32 direction) {
-  const KFPixel offset = neighborOffsets[direction & 7];
-  return {p.x + offset.x, p.y + offset.y};
-}
-
-// The ridge pixels around one: a bit each, clockwise from the one above.
-KUInt8 NeighborCode(const KUInt8* pixel, KInt32 width) {
-  const KUInt8 *above = pixel - width, *below = pixel + width;
-  return KUInt8((above[0] == kfRidge) | (above[1] == kfRidge) << 1 | (pixel[1] == kfRidge) << 2 |
-                (below[1] == kfRidge) << 3 | (below[0] == kfRidge) << 4 | (below[-1] == kfRidge) << 5 |
-                (pixel[-1] == kfRidge) << 6 | (above[-1] == kfRidge) << 7);
-}
-
-constexpr auto crossingNumbers = [] {
-  std::array<KUInt8, 256> table{};
-  for (KUInt32 code = 0; code < 256; code++)
-    for (KUInt32 i = 0; i < 8; i++) table[code] += !(code >> i & 1) && code >> (i + 1) % 8 & 1;
-  return table;
-}();
 
 // Pixels with these neighbours are edges that the first half of a thinning takes away. The second half has
 // the neighbours turned around.
 constexpr KUInt8 edgeCodes[] = {7,   14,  15,  28,  30,  31,  56,  60,  62,  63,  67,  88,
                                 97,  99,  112, 120, 124, 126, 131, 135, 143, 159, 191, 193,
                                 195, 208, 216, 224, 225, 227, 240, 248, 252, 254};
-
-// Thinning works on 64 pixels at a time: a bit each, set for ridges.
-using Word = KUInt64;
-constexpr KInt32 wordSize = 64;
-
-struct Neighbors {  // the neighbours of the pixels of a word, clockwise from those above
-  Word words[8];
-};
 
 constexpr bool IsEdge(KUInt8 code) {
   for (const KUInt8 edgeCode : edgeCodes)
@@ -53,171 +18,118 @@ constexpr bool IsEdge(KUInt8 code) {
 
 // Where the four neighbours from `first` on are as the bits of `code` say.
 template <KUInt32 code>
-Word Match(const Neighbors& n, KInt32 first) {
+KUInt64 Match(const KUInt64 (&neighbors)[8], KInt32 first) {
   const auto literal = [&](KUInt32 bit) {
-    const Word word = n.words[(KUInt32(first) + bit) % 8];
+    const KUInt64 word = neighbors[(KUInt32(first) + bit) % 8];
     return code >> bit & 1 ? word : ~word;
   };
   return literal(0) & literal(1) & literal(2) & literal(3);
 }
 
 // The pixels whose neighbours, counted from `first`, have one of the edge codes.
-Word FindEdges(const Neighbors& n, KInt32 first) {
+KUInt64 FindEdges(const KUInt64 (&neighbors)[8], KInt32 first) {
   return [&]<KUInt32... codes>(std::integer_sequence<KUInt32, codes...>) {
-    const Word high[] = {Match<codes>(n, first + 4)...};
+    const KUInt64 high[] = {Match<codes>(neighbors, first + 4)...};
     const auto anyHigh = [&]<KUInt32 low>(std::integral_constant<KUInt32, low>) {
-      return ((IsEdge(KUInt8(codes << 4 | low)) ? high[codes] : Word(0)) | ...);
+      return ((IsEdge(KUInt8(codes << 4 | low)) ? high[codes] : KUInt64(0)) | ...);
     };
-    return ((Match<codes>(n, first) & anyHigh(std::integral_constant<KUInt32, codes>())) | ...);
+    return ((Match<codes>(neighbors, first) & anyHigh(std::integral_constant<KUInt32, codes>())) | ...);
   }
   (std::make_integer_sequence<KUInt32, 16>());
 }
 
-class RidgeBits {  // a binary image with a white word around it
- public:
-  KResult Load(const KFWorkImage& image) {
-    width = image.Width();
-    height = image.Height();
-    stride = width / wordSize + 3;
-    K_TRY(bits.SetCount(stride * (height + 2)));
-    K_TRY(edges.SetCount(stride * (height + 2)));
-    for (KInt32 y = 0; y < height; y++)
-      for (KInt32 x = 0; x < width; x++)
-        Row(bits, y)[x / wordSize] |= Word(image[y][x] == kfRidge) << x % wordSize;
-    return 0;
-  }
-  void Store(KFWorkImage& image) const {
-    for (KInt32 y = 0; y < height; y++)
-      for (KInt32 x = 0; x < width; x++)
-        image[y][x] = Row(bits, y)[x / wordSize] >> x % wordSize & 1 ? kfRidge : kfNoRidge;
-  }
-
-  // Decides for all pixels before it removes any. Those at the image's border stay.
-  bool RemoveEdges(KInt32 first) {
-    Word any = 0;
-    for (KInt32 y = 1; y < height - 1; y++) {
-      const Word *above = Row(bits, y - 1), *at = Row(bits, y), *below = Row(bits, y + 1);
-      Word* found = Row(edges, y);
-      for (KInt32 i = 0; i <= (width - 1) / wordSize; i++) {
-        const auto left = [=](const Word* row) { return row[i] << 1 | row[i - 1] >> (wordSize - 1); };
-        const auto right = [=](const Word* row) { return row[i] >> 1 | row[i + 1] << (wordSize - 1); };
-        found[i] = at[i] & FindEdges({above[i], right(above), right(at), right(below), below[i], left(below),
-                                      left(at), left(above)},
-                                     first);
-      }
-      found[0] &= ~Word(1);
-      found[(width - 1) / wordSize] &= ~(Word(1) << (width - 1) % wordSize);
-    }
-    for (KInt32 y = 1; y < height - 1; y++)
-      for (KInt32 i = 0; i <= (width - 1) / wordSize; i++) {
-        any |= Row(edges, y)[i];
-        Row(bits, y)[i] &= ~Row(edges, y)[i];
-      }
-    return any;
-  }
-
- private:
-  Word* Row(const KListOf<Word>& words, KInt32 y) const { return words.begin() + (y + 1) * stride + 1; }
-
-  KInt32 width, height, stride;
-  KListOf<Word> bits, edges;
-};
-
-struct Beginning {   // of a line that leaves a pixel
-  KInt32 direction;  // of two pixels that touch, the one beside rather than across the corner
-  KUInt8 pixels;     // all that touch, a bit each
-};
-
-KInt32 FindBeginnings(const KFWorkImage& skeleton, KFPixel from, Beginning* beginnings) {
-  const KUInt8 code = NeighborCode(&skeleton[from.y][from.x], skeleton.Width());
-  const auto isRidge = [=](KInt32 direction) { return code >> (direction & 7) & 1; };
-  KInt32 count = 0;
-  for (KInt32 i = 0; i < 8 && count < kfMaxBranches; i++) {
-    if (!isRidge(i) || isRidge(i - 1)) continue;
-    Beginning& beginning = beginnings[count++];
-    beginning = {i % 2 == 1 && isRidge(i + 1) ? i + 1 : i, 0};
-    for (KInt32 k = i; isRidge(k); k++) beginning.pixels = KUInt8(beginning.pixels | 1 << (k & 7));
-  }
-  return count;
-}
-
-// Where a line goes on, by the code of its last pixel: straight neighbours before diagonal ones, so that its
-// corners are not cut. -1: nowhere.
-constexpr auto nextDirections = [] {
-  std::array<KInt8, 256> table{};
-  for (KUInt32 code = 0; code < 256; code++) {
-    table[code] = -1;
-    for (const KInt8 direction : {7, 5, 3, 1, 6, 4, 2, 0})
-      if (code >> direction & 1) table[code] = direction;
-  }
-  return table;
-}();
-
-void TraceBranch(KFWorkImage& skeleton, KFPixel from, const Beginning& beginning, const KFTraceLimits& limits,
-                 KFBranch* pBranch) {
-  KFTrail trail(skeleton);
-  trail.Erase(from);
-  for (KInt32 i = 0; i < 8; i++)
-    if (!(beginning.pixels >> i & 1)) trail.Erase(NeighborOf(from, i));  // the other lines begin there
-  KFPixel at = NeighborOf(from, beginning.direction);
-  const KInt32 limit = std::min(limits.length, KFBranch::capacity);
-  pBranch->length = 0;
-  for (;;) {
-    if (!limits.box.Holds(at)) {
-      pBranch->end = KFBranchEnd::Border;
-      return;
-    }
-    pBranch->pixels[pBranch->length++] = at;
-    const KUInt8 code = NeighborCode(&skeleton[at.y][at.x], skeleton.Width());
-    const KInt32 crossing = crossingNumbers[code];
-    if (crossing > 1 && pBranch->length > limits.freeSteps) {
-      pBranch->end = crossing == 2 ? KFBranchEnd::Fork : KFBranchEnd::Junction;
-      return;
-    }
-    if (pBranch->length == limit) {
-      pBranch->end = KFBranchEnd::Limit;
-      return;
-    }
-    trail.Erase(at);
-    if (code == 0) {
-      pBranch->end = KFBranchEnd::RidgeEnd;
-      return;
-    }
-    at = NeighborOf(at, nextDirections[code]);
-  }
+// A bit for each of eight black pixels.
+KUInt64 PackBlack(const KUInt8* pixels) {
+  KUInt64 bytes;
+  std::memcpy(&bytes, pixels, sizeof bytes);
+  return (~bytes & 0x0101010101010101) * 0x0102040810204080 >> 56;
 }
 
 }  // namespace
 
-KResult KFThinSkeleton(KFWorkImage& image, KInt32 iterations) {
-  RidgeBits ridges;
-  K_TRY(ridges.Load(image));
-  for (KInt32 i = 0; i < iterations; i++) {
-    const bool hasUpper = ridges.RemoveEdges(0), hasLower = ridges.RemoveEdges(4);
-    if (!hasUpper && !hasLower) break;
+constexpr std::array<KFSurroundings, 512> kfSurroundings = [] {
+  constexpr KUInt32 places[] = {1, 2, 5, 8, 7, 6, 3, 0};  // of the neighbours among the 3 x 3 pixels
+  std::array<KFSurroundings, 512> table{};
+  for (KUInt32 pixels = 0; pixels < 512; pixels++) {
+    const auto isRidge = [=](KUInt32 neighbor) { return pixels >> places[neighbor % 8] & 1; };
+    KFSurroundings& around = table[pixels];
+    around.next = -1;
+    for (KUInt32 i = 0; i < 8; i++) {
+      around.neighbors = KUInt8(around.neighbors | isRidge(i) << i);
+      around.lineCount += !isRidge(i) && isRidge(i + 1);
+    }
+    for (const KInt8 neighbor : {7, 5, 3, 1, 6, 4, 2, 0})
+      if (isRidge(KUInt32(neighbor))) around.next = neighbor;
   }
-  ridges.Store(image);
+  return table;
+}();
+
+KResult KFSkeleton::Load(const KFWorkImage& binary, bool showsValleys) {
+  width = binary.Width();
+  height = binary.Height();
+  stride = width / wordSize + 3;
+  for (KListOf<Word>* words : {&ridges, &edges}) {
+    K_TRY(words->Clear());
+    K_TRY(words->SetCount(stride * (height + 2)));
+  }
+  const Word flip = showsValleys ? 0xFF : 0;
+  for (KInt32 y = 0; y < height; y++) {
+    const KUInt8* pixels = binary[y];
+    Word* row = Row(y);
+    KInt32 x = 0;
+    for (; x + 8 <= width; x += 8) row[x / wordSize] |= (PackBlack(pixels + x) ^ flip) << x % wordSize;
+    for (; x < width; x++) row[x / wordSize] |= Word((pixels[x] == kfRidge) != showsValleys) << x % wordSize;
+  }
   return 0;
 }
 
-KInt32 KFCrossingNumber(const KFWorkImage& skeleton, KFPixel at) {
-  return crossingNumbers[NeighborCode(&skeleton[at.y][at.x], skeleton.Width())];
+void KFSkeleton::Store(KFWorkImage& binary) const {
+  for (KInt32 y = 0; y < height; y++)
+    for (KInt32 x = 0; x < width; x++) binary[y][x] = IsRidge({x, y}) ? kfRidge : kfNoRidge;
 }
 
-KUInt8 KFStrokeDirection(KFPixel from, KFPixel to) {
-  const KInt32 dx = to.x - from.x, dy = to.y - from.y;
-  KInt32 width = std::abs(dx), height = std::abs(dy);
-  constexpr KInt32 longest = 49;
-  if (const KInt32 longer = std::max(width, height); longer > longest) {
-    width = (longest * width + longer / 2) / longer;
-    height = (longest * height + longer / 2) / longer;
+KFSkeleton::Neighbors KFSkeleton::NeighborsOf(KInt32 y, KInt32 word) const {
+  const Word *at = Row(y) + word, *above = at - stride, *below = at + stride;
+  const auto left = [](const Word* row) { return row[0] << 1 | row[-1] >> (wordSize - 1); };
+  const auto right = [](const Word* row) { return row[0] >> 1 | row[1] << (wordSize - 1); };
+  return {above[0], right(above), right(at), right(below), below[0], left(below), left(at), left(above)};
+}
+
+KFSkeleton::Word KFSkeleton::FindNodes(KInt32 y, KInt32 word) const {
+  const Word pixels = Row(y)[word];
+  if (pixels == 0) return 0;
+  const Neighbors n = NeighborsOf(y, word);
+  // Lines begin where a ridge pixel follows another one; two neighbours in a row cannot both do so.
+  const auto begins = [&](KInt32 i) {
+    return (~n.words[i] & n.words[i + 1]) | (~n.words[i + 1] & n.words[(i + 2) % 8]);
+  };
+  const Word a = begins(0), b = begins(2), c = begins(4), d = begins(6);
+  const Word hasTwo = ~(a ^ b ^ c ^ d) & (a | b | c | d) & ~(a & b & c & d);
+  return pixels & ~hasTwo;
+}
+
+// Decides for all pixels before it removes any. Those at the image's border stay.
+bool KFSkeleton::RemoveEdges(KInt32 first) {
+  const KInt32 last = (width - 1) / wordSize;
+  Word any = 0;
+  for (KInt32 y = 1; y < height - 1; y++) {
+    Word* found = edges.begin() + y * stride;
+    for (KInt32 i = 0; i <= last; i++) found[i] = Row(y)[i] & FindEdges(NeighborsOf(y, i).words, first);
+    found[0] &= ~Word(1);
+    found[last] &= ~(Word(1) << (width - 1) % wordSize);
   }
-  return KFDirectionOf(dx, dy, kfVectors[KSizeType(height)][KSizeType(width)].direction);
+  for (KInt32 y = 1; y < height - 1; y++)
+    for (KInt32 i = 0; i <= last; i++) {
+      const Word found = edges[y * stride + i];
+      any |= found;
+      Row(y)[i] &= ~found;
+    }
+  return any;
 }
 
-KInt32 KFTraceBranches(KFWorkImage& skeleton, KFPixel from, const KFTraceLimits& limits, KFBranch* branches) {
-  Beginning beginnings[kfMaxBranches];
-  const KInt32 count = FindBeginnings(skeleton, from, beginnings);
-  for (KInt32 i = 0; i < count; i++) TraceBranch(skeleton, from, beginnings[i], limits, &branches[i]);
-  return count;
+void KFSkeleton::Thin(KInt32 iterations) {
+  for (KInt32 i = 0; i < iterations; i++) {
+    const bool hasUpper = RemoveEdges(0), hasLower = RemoveEdges(4);
+    if (!hasUpper && !hasLower) return;
+  }
 }

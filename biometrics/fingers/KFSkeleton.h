@@ -1,106 +1,85 @@
-// Ridges as lines of one pixel: thinning, and following the lines.
+// The ridges of a binary image, which thinning turns into lines of one pixel. 64 pixels share a word, a bit
+// each.
 
 #pragma once
 
+#include <array>
+#include <bit>
+#include <cstring>
+
+#include "biometrics/fingers/KFPixel.h"
 #include "biometrics/fingers/KFWorkImage.h"
+#include "core/services/KList.h"
 
-struct KFPixel {
-  KInt32 x, y;
-
-  bool operator==(const KFPixel&) const = default;
+struct KFSurroundings {  // of a pixel
+  KUInt8 neighbors;      // that are ridges: a bit each, clockwise from the one above
+  KUInt8 lineCount;      // that leave the pixel: 1 at a ridge's end, 2 on its way, 3 where it forks
+  KInt8
+      next;  // the neighbour where a line goes on, straight ones first so that corners are not cut; -1: none
 };
+extern const std::array<KFSurroundings, 512> kfSurroundings;  // by the 3 x 3 pixels, row by row
 
-struct KFBox {  // with its edges
-  KInt32 left, top, right, bottom;
-
-  bool Holds(KFPixel p) const { return p.x >= left && p.x <= right && p.y >= top && p.y <= bottom; }
-};
-inline KFBox KFInnerBox(const KFWorkImage& image) { return {1, 1, image.Width() - 2, image.Height() - 2}; }
-
-// Removes the edges of the ridges, again and again, until they are lines.
-KResult KFThinSkeleton(KFWorkImage& image, KInt32 iterations);
-
-// How many lines leave a pixel: 1 at a ridge's end, 2 on its way, 3 where it forks.
-KInt32 KFCrossingNumber(const KFWorkImage& skeleton, KFPixel at);
-
-// The direction of a vector in 1/256 of a turn, from +x towards +y.
-KUInt8 KFStrokeDirection(KFPixel from, KFPixel to);
-constexpr KInt32 KFCircularDistance(KInt32 a, KInt32 b) {  // of directions, at most 128
-  const KInt32 distance = (a - b) & 0xFF;
-  return distance <= 128 ? distance : 256 - distance;
-}
-
-class KFTrail {  // pixels that are erased for a while: they come back at the end of the block, unless they
-                 // are kept
+class KFSkeleton {
  public:
-  explicit KFTrail(KFWorkImage& image) : skeleton(image) {}
-  ~KFTrail() { Restore(0); }
-  KFTrail(const KFTrail&) = delete;
-  KFTrail& operator=(const KFTrail&) = delete;
+  KResult Load(const KFWorkImage& binary, bool showsValleys);  // the valleys in place of the ridges
+  void Store(KFWorkImage& binary) const;
 
-  void Erase(KFPixel p) {
-    KUInt8& pixel = skeleton[p.y][p.x];
-    if (pixel != kfRidge || count == capacity) return;
-    pixel = kfNoRidge;
-    erased[count++] = &pixel;
+  // Removes the edges of the ridges, again and again, until they are lines.
+  void Thin(KInt32 iterations);
+
+  KFBox Inside(KInt32 margin) const { return {margin, margin, width - 1 - margin, height - 1 - margin}; }
+  bool IsRidge(KFPixel p) const { return WordOf(p) >> BitOf(p) & 1; }
+  void Draw(KFPixel p) { WordOf(p) |= Word(1) << BitOf(p); }
+  void Erase(KFPixel p) { WordOf(p) &= ~(Word(1) << BitOf(p)); }
+
+  const KFSurroundings& Around(KFPixel p) const {
+    const Word* row = Row(p.y);
+    return kfSurroundings[ThreeAround(row - stride, p.x) | ThreeAround(row, p.x) << 3 |
+                          ThreeAround(row + stride, p.x) << 6];
   }
-  KInt32 Count() const { return count; }
-  void Restore(KInt32 newCount) {
-    while (count > newCount) *erased[--count] = kfRidge;
+
+  // Calls visit(pixel) where ridges end or fork, row by row. It may change the skeleton.
+  template <class Visit>
+  void ForEachNode(const KFBox& box, Visit visit) const {
+    if (box.left > box.right) return;
+    const KInt32 first = box.left / wordSize, last = box.right / wordSize;
+    for (KInt32 y = box.top; y <= box.bottom; y++)
+      for (KInt32 i = first; i <= last; i++) {
+        Word rest = ~Word(0);
+        if (i == first) rest <<= box.left % wordSize;
+        if (i == last) rest &= ~Word(0) >> (wordSize - 1 - box.right % wordSize);
+        while (const Word nodes = rest & FindNodes(y, i)) {
+          const KInt32 bit = std::countr_zero(nodes);
+          rest &= ~Word(1) << bit;
+          visit(KFPixel{i * wordSize + bit, y});
+        }
+      }
   }
-  void Keep() { count = 0; }
 
  private:
-  static constexpr KInt32 capacity = 4096;
+  using Word = KUInt64;
+  static constexpr KInt32 wordSize = 64;
+  struct Neighbors {  // of the pixels of a word, clockwise from those above
+    Word words[8];
+  };
 
-  KFWorkImage& skeleton;
-  KInt32 count = 0;
-  KUInt8* erased[capacity];
-};
+  Word* Row(KInt32 y) const { return ridges.begin() + (y + 1) * stride + 1; }
+  Word& WordOf(KFPixel p) const { return Row(p.y)[KUInt32(p.x) / wordSize]; }
+  static KUInt32 BitOf(KFPixel p) { return KUInt32(p.x) % wordSize; }
 
-enum class KFBranchEnd { Limit, RidgeEnd, Fork, Junction, Border };
-
-struct KFBranch {  // a line away from a pixel, which is not part of it
-  static constexpr KInt32 capacity = 512;
-
-  KInt32 length = 0;
-  KFBranchEnd end = KFBranchEnd::Limit;
-  KFPixel pixels[capacity];
-
-  KFPixel Last() const { return pixels[length - 1]; }
-};
-
-struct KFTraceLimits {
-  KInt32 length;         // of a branch
-  KFBox box;             // which it doesn't leave
-  KInt32 freeSteps = 0;  // near the start, where lines lie close, forks don't end a branch
-};
-
-inline constexpr KInt32 kfMaxBranches = 4;
-
-// Follows the lines that leave a pixel, clockwise from the top. The skeleton is as it was afterwards.
-KInt32 KFTraceBranches(KFWorkImage& skeleton, KFPixel from, const KFTraceLimits& limits, KFBranch* branches);
-
-// The pixels between two others: one a step along the longer axis, the first one included, the last one not.
-template <class Visit>
-void KFWalkLine(KFPixel from, KFPixel to, Visit visit) {
-  const KInt32 dx = to.x - from.x, dy = to.y - from.y;
-  const bool isFlat = (dy < 0 ? -dy : dy) < (dx < 0 ? -dx : dx);
-  const KInt32 steps = isFlat ? (dx < 0 ? -dx : dx) : (dy < 0 ? -dy : dy);
-  if (steps == 0) return;
-  const KInt32 slope = 100 * (isFlat ? dy : dx) / steps, step = (isFlat ? dx : dy) < 0 ? -1 : 1;
-  KFPixel at = from;
-  KInt32 &major = isFlat ? at.x : at.y, &minor = isFlat ? at.y : at.x;
-  for (KInt32 i = 0, carry = 0; i < steps; i++) {
-    visit(at);
-    major += step;
-    carry += slope;
-    if (carry >= 50) {
-      minor++;
-      carry -= 100;
-    } else if (carry <= -50) {
-      minor--;
-      carry += 100;
-    }
+  // A pixel of a row and those beside it. Two bytes always hold them; a store of a word that is still under
+  // way can answer the read.
+  static KUInt32 ThreeAround(const Word* row, KInt32 x) {
+    const KUInt32 position = KUInt32(x + wordSize - 1);  // from the white word at the left on
+    KUInt16 pixels;
+    std::memcpy(&pixels, reinterpret_cast<const char*>(row - 1) + position / 8, sizeof pixels);
+    return pixels >> position % 8 & 7;
   }
-}
+
+  Neighbors NeighborsOf(KInt32 y, KInt32 word) const;
+  Word FindNodes(KInt32 y, KInt32 word) const;
+  bool RemoveEdges(KInt32 first);
+
+  KInt32 width = 0, height = 0, stride = 0;
+  KListOf<Word> ridges, edges;  // with a white word around
+};

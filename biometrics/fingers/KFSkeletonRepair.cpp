@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "biometrics/fingers/KFRidgeTracing.h"
+
 namespace {
 
 // Follows a ridge from its end, erasing it; -1 when it is too short to have a direction.
-KInt32 TraceRidge(KFWorkImage& skeleton, KFPixel end, KInt32 trace, KInt32 minTrace, KFTrail& trail) {
-  const KFBox inner = KFInnerBox(skeleton);
+KInt32 TraceRidge(KFSkeleton& skeleton, KFPixel end, KInt32 trace, KInt32 minTrace, KFTrail& trail) {
+  const KFBox inner = skeleton.Inside(1);
   KFBranch branches[kfMaxBranches];
   const KFBranch& branch = branches[0];
   if (KFTraceBranches(skeleton, end, {trace, inner}, branches) != 1 || branch.length < minTrace) return -1;
@@ -15,42 +17,40 @@ KInt32 TraceRidge(KFWorkImage& skeleton, KFPixel end, KInt32 trace, KInt32 minTr
   return KFStrokeDirection(end, branch.Last());
 }
 
-bool IsEnding(const KFWorkImage& skeleton, KFPixel p) {
-  return skeleton[p.y][p.x] == kfRidge && KFCrossingNumber(skeleton, p) == 1;
-}
-
-bool IsClear(const KFWorkImage& skeleton, KFPixel from, KFPixel to) {
+bool IsClear(const KFSkeleton& skeleton, KFPixel from, KFPixel to) {
   bool isClear = true;
-  KFWalkLine(from, to, [&](KFPixel p) { isClear = isClear && (p == from || skeleton[p.y][p.x] != kfRidge); });
+  KFWalkLine(from, to, [&](KFPixel p) { isClear = isClear && (p == from || !skeleton.IsRidge(p)); });
   return isClear;
 }
 
-void Draw(KFWorkImage& skeleton, KFPixel from, KFPixel to) {
-  KFWalkLine(from, to, [&](KFPixel p) { skeleton[p.y][p.x] = kfRidge; });
-  skeleton[to.y][to.x] = kfRidge;
+void Draw(KFSkeleton& skeleton, KFPixel from, KFPixel to) {
+  KFWalkLine(from, to, [&](KFPixel p) { skeleton.Draw(p); });
+  skeleton.Draw(to);
 }
 
 // The other end of a gap: an ending within reach that looks back along the line between the two.
-bool FindFacingEnd(KFWorkImage& skeleton, KFPixel end, KInt32 direction, const KFSkeletonRules& rules,
+bool FindFacingEnd(KFSkeleton& skeleton, KFPixel end, KInt32 direction, const KFSkeletonRules& rules,
                    KFPixel* pOther) {
-  const KFBox inner = KFInnerBox(skeleton);
+  const KFBox inner = skeleton.Inside(1);
   const KInt32 radius = rules.gapRadius;
-  for (KInt32 y = std::max(inner.top, end.y - radius); y <= std::min(inner.bottom, end.y + radius); y++)
-    for (KInt32 x = std::max(inner.left, end.x - radius); x <= std::min(inner.right, end.x + radius); x++) {
-      const KFPixel other{x, y};
-      if (other == end || !IsEnding(skeleton, other) || !IsClear(skeleton, end, other)) continue;
-      const KInt32 across = KFStrokeDirection(end, other);
-      if (KFCircularDistance(across, direction) < rules.gapAngle) continue;
-      const KInt32 back = KFEndingDirection(skeleton, other, rules.gapTrace, rules.gapMinTrace);
-      if (back < 0 || KFCircularDistance(back, across + 128) < rules.gapAngle) continue;
-      *pOther = other;
-      return true;
-    }
-  return false;
+  bool isFound = false;
+  const auto look = [&](KFPixel other) {
+    if (isFound || skeleton.Around(other).lineCount != 1 || !IsClear(skeleton, end, other)) return;
+    const KInt32 across = KFStrokeDirection(end, other);
+    if (KFCircularDistance(across, direction) < rules.gapAngle) return;
+    const KInt32 back = KFEndingDirection(skeleton, other, rules.gapTrace, rules.gapMinTrace);
+    if (back < 0 || KFCircularDistance(back, across + 128) < rules.gapAngle) return;
+    *pOther = other;
+    isFound = true;
+  };
+  skeleton.ForEachNode({std::max(inner.left, end.x - radius), std::max(inner.top, end.y - radius),
+                        std::min(inner.right, end.x + radius), std::min(inner.bottom, end.y + radius)},
+                       look);
+  return isFound;
 }
 
-void Erase(KFWorkImage& skeleton, const KFBranch& branch) {  // but for the pixel where it meets others
-  for (KInt32 i = 0; i < branch.length - 1; i++) skeleton[branch.pixels[i].y][branch.pixels[i].x] = kfNoRidge;
+void Erase(KFSkeleton& skeleton, const KFBranch& branch) {  // but for the pixel where it meets others
+  for (KInt32 i = 0; i < branch.length - 1; i++) skeleton.Erase(branch.pixels[i]);
 }
 
 struct Fork {
@@ -59,9 +59,9 @@ struct Fork {
   KFBranch branches[kfMaxBranches];
   KInt32 directions[kfMaxBranches];
 
-  void Trace(KFWorkImage& skeleton, KFPixel from, KInt32 length) {
+  void Trace(KFSkeleton& skeleton, KFPixel from, KInt32 length) {
     at = from;
-    branchCount = KFTraceBranches(skeleton, from, {length, KFInnerBox(skeleton)}, branches);
+    branchCount = KFTraceBranches(skeleton, from, {length, skeleton.Inside(1)}, branches);
     for (KInt32 i = 0; i < branchCount; i++) directions[i] = KFStrokeDirection(from, branches[i].Last());
   }
   KInt32 FindBranchTo(KFPixel target) const {
@@ -86,7 +86,7 @@ bool IsTipOfCross(const Fork& fork, KInt32 bridge, KInt32 spread) {
   return KFCircularDistance(fork.directions[(bridge + 1) % 3], fork.directions[(bridge + 2) % 3]) <= spread;
 }
 
-bool OpenLoop(KFWorkImage& skeleton, const Fork& fork) {
+bool OpenLoop(KFSkeleton& skeleton, const Fork& fork) {
   for (KInt32 i = 0; i < fork.branchCount; i++)
     for (KInt32 k = i + 1; k < fork.branchCount; k++) {
       const KFBranch &a = fork.branches[i], &b = fork.branches[k];
@@ -98,8 +98,7 @@ bool OpenLoop(KFWorkImage& skeleton, const Fork& fork) {
 }
 
 // Three forks joined by three short ridges are one fork.
-bool MergeTriangle(KFWorkImage& skeleton, const Fork& fork, const Fork& other, KInt32 bridge,
-                   KInt32 maxSide) {
+bool MergeTriangle(KFSkeleton& skeleton, const Fork& fork, const Fork& other, KInt32 bridge, KInt32 maxSide) {
   for (KInt32 i = 0; i < 3; i++) {
     const KFBranch& side = fork.branches[i];
     if (i == bridge || side.end != KFBranchEnd::Fork || side.length > maxSide) continue;
@@ -117,7 +116,7 @@ bool MergeTriangle(KFWorkImage& skeleton, const Fork& fork, const Fork& other, K
   return false;
 }
 
-void CleanFork(KFWorkImage& skeleton, KFPixel at, const KFSkeletonRules& rules) {
+void CleanFork(KFSkeleton& skeleton, KFPixel at, const KFSkeletonRules& rules) {
   Fork fork, other;
   fork.Trace(skeleton, at, rules.branchLength);
   if (fork.branchCount != 3 || OpenLoop(skeleton, fork)) return;
@@ -140,14 +139,14 @@ void CleanFork(KFWorkImage& skeleton, KFPixel at, const KFSkeletonRules& rules) 
 
 }  // namespace
 
-KInt32 KFEndingDirection(KFWorkImage& skeleton, KFPixel end, KInt32 trace, KInt32 minTrace) {
+KInt32 KFEndingDirection(KFSkeleton& skeleton, KFPixel end, KInt32 trace, KInt32 minTrace) {
   KFTrail trail(skeleton);
   return TraceRidge(skeleton, end, trace, minTrace, trail);
 }
 
-void KFBridgeRidgeGaps(KFWorkImage& skeleton, const KFWorkImage& orientation, const KFSkeletonRules& rules) {
-  KFForEachRidgePixel(skeleton, orientation, 1, [&](KFPixel end) {
-    if (KFCrossingNumber(skeleton, end) != 1) return;
+void KFBridgeRidgeGaps(KFSkeleton& skeleton, const KFWorkImage& orientation, const KFSkeletonRules& rules) {
+  KFForEachNode(skeleton, orientation, 1, [&](KFPixel end, KInt32 lineCount) {
+    if (lineCount != 1) return;
     KFPixel other;
     bool isFacing = false;
     {
@@ -159,9 +158,9 @@ void KFBridgeRidgeGaps(KFWorkImage& skeleton, const KFWorkImage& orientation, co
   });
 }
 
-void KFCleanSkeleton(KFWorkImage& skeleton, const KFWorkImage& orientation, const KFSkeletonRules& rules) {
+void KFCleanSkeleton(KFSkeleton& skeleton, const KFWorkImage& orientation, const KFSkeletonRules& rules) {
   constexpr KInt32 margin = 21;
-  KFForEachRidgePixel(skeleton, orientation, margin, [&](KFPixel p) {
-    if (KFCrossingNumber(skeleton, p) == 3) CleanFork(skeleton, p, rules);
+  KFForEachNode(skeleton, orientation, margin, [&](KFPixel p, KInt32 lineCount) {
+    if (lineCount == 3) CleanFork(skeleton, p, rules);
   });
 }

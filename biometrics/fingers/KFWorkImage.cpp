@@ -29,11 +29,6 @@ void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source) {
 
 void KFWorkImageFill(KFWorkImage& image, KUInt8 value) { std::memset(image.begin(), value, image.Size()); }
 
-void KFWorkImageInvert(const KFWorkImage& source, KFWorkImage& target) {
-  std::transform(source.begin(), source.end(), target.begin(),
-                 [](KUInt8 value) { return KUInt8(255 - value); });
-}
-
 void KFMaskImageBackground(KFWorkImage& image, const KFWorkImage& orientation) {
   std::transform(image.begin(), image.end(), orientation.begin(), image.begin(),
                  [](KUInt8 value, KUInt8 direction) { return direction & kfBackground ? kfNoRidge : value; });

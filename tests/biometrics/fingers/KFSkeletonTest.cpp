@@ -12,6 +12,7 @@
 namespace {
 
 constexpr KInt32 size = 120;
+constexpr KFPixel around[] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
 
 KRef<KFRecord> NewRecord() {
   KRef<KFRecord> record;
@@ -20,12 +21,23 @@ KRef<KFRecord> NewRecord() {
   return record;
 }
 
+KFSkeleton SkeletonOf(const KFWorkImage& image, bool showsValleys = false) {
+  KFSkeleton skeleton;
+  EXPECT_EQ(skeleton.Load(image, showsValleys), 0);
+  return skeleton;
+}
+
+testing::AssertionResult IsLike(const KFSkeleton& skeleton, const KFWorkImage& expected) {
+  KFWorkImage image = KFTestImageOf(expected.Width(), expected.Height(), 0);
+  skeleton.Store(image);
+  return KFTestEquals(image, [&](KInt32 x, KInt32 y) { return expected[y][x]; });
+}
+
 // The rule pixel by pixel, without any thought of speed.
 KFWorkImage ThinSlowly(const KFWorkImage& image, KInt32 iterations) {
   const std::set<KInt32> edges = {7,   14,  15,  28,  30,  31,  56,  60,  62,  63,  67,  88,
                                   97,  99,  112, 120, 124, 126, 131, 135, 143, 159, 191, 193,
                                   195, 208, 216, 224, 225, 227, 240, 248, 252, 254};
-  constexpr KFPixel around[] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
   KFWorkImage now = KFTestImageOf(image.Width(), image.Height(), 0),
               next = KFTestImageOf(image.Width(), image.Height(), 0);
   KFWorkImageCopy(now, image);
@@ -49,16 +61,38 @@ KFWorkImage ThinSlowly(const KFWorkImage& image, KInt32 iterations) {
 
 TEST(KFSkeletonTest, ThinsAsTheSlowRuleDoes) {
   const KDrawnPrint print = KDrawPrint(KDrawFinger(3), 1);
-  KFWorkImage image = KFTestImageOf(print.ridges);
-  const KFWorkImage expected = ThinSlowly(image, 6);
-  K_OK(KFThinSkeleton(image, 6));
-  EXPECT_TRUE(std::equal(image.begin(), image.end(), expected.begin()));
+  const auto thins = [](const KFWorkImage& ridges, const KFWorkImage& source, bool showsValleys) {
+    KFSkeleton skeleton = SkeletonOf(source, showsValleys);
+    skeleton.Thin(6);
+    return IsLike(skeleton, ThinSlowly(ridges, 6));
+  };
+  const KFWorkImage image = KFTestImageOf(print.ridges);
+  const KFWorkImage valleys =
+      KFTestImage(image.Width(), image.Height(), [&](KInt32 x, KInt32 y) { return 255 - image[y][x]; });
+  EXPECT_TRUE(thins(image, image, false));
+  EXPECT_TRUE(thins(valleys, image, true));
   for (const KInt32 width : {3, 63, 64, 65}) {  // where a word of pixels ends
-    KFWorkImage black = KFTestImageOf(width, 20, kfRidge);
-    const KFWorkImage thin = ThinSlowly(black, 6);
-    K_OK(KFThinSkeleton(black, 6));
-    EXPECT_TRUE(std::equal(black.begin(), black.end(), thin.begin())) << width;
+    const KFWorkImage black = KFTestImageOf(width, 20, kfRidge);
+    EXPECT_TRUE(thins(black, black, false)) << width;
   }
+}
+
+TEST(KFSkeletonTest, FindsTheNodesThatTheirSurroundingsTell) {
+  const KFSkeleton skeleton = SkeletonOf(KFTestNoise(150, 30));
+  const KFBox box{5, 3, 139, 25};
+  std::vector<KFPixel> found, expected;
+  skeleton.ForEachNode(box, [&](KFPixel p) { found.push_back(p); });
+  for (KInt32 y = box.top; y <= box.bottom; y++)
+    for (KInt32 x = box.left; x <= box.right; x++) {
+      KInt32 lineCount = 0;
+      for (KInt32 i = 0; i < 8; i++) {
+        const KFPixel a = around[i], b = around[(i + 1) % 8];
+        lineCount += !skeleton.IsRidge({x + a.x, y + a.y}) && skeleton.IsRidge({x + b.x, y + b.y});
+      }
+      EXPECT_EQ(skeleton.Around({x, y}).lineCount, lineCount);
+      if (skeleton.IsRidge({x, y}) && lineCount != 2) expected.push_back({x, y});
+    }
+  EXPECT_EQ(found, expected);
 }
 
 TEST(KFSkeletonTest, DirectionsTurnFromRightToDown) {
@@ -74,12 +108,11 @@ TEST(KFSkeletonTest, CountsTheRidgesBetweenMinutiae) {
   const KRef<KFRecord> record = NewRecord();
   KFWorkImage image = KFTestImageOf(size, size, kfNoRidge);
   for (KInt32 y = 20; y <= 100; y += 8) KFTestDrawLine(image, {60, y}, {110, y});
-  const KFWorkImage before = KFTestImageOf(size, size, 0);
-  KFWorkImageCopy(const_cast<KFWorkImage&>(before), image);
+  KFSkeleton skeleton = SkeletonOf(image);
   const HKFSubRecord hSubRecord = record->subRecords[0];
   for (const KInt32 y : {20, 28, 60})
     K_OK(hSubRecord->Add({.x = 60, .y = KUInt16(y), .type = KFMinutiaType::End}));
-  K_OK(KFComputeRidgeCounts(image, hSubRecord, kfFullSkeletonRules));
+  K_OK(KFComputeRidgeCounts(skeleton, hSubRecord, kfFullSkeletonRules));
   const auto countBetween = [&](KInt32 i, KInt32 j) -> KInt32 {
     for (const KFMinutiaNeighbor& slot : hSubRecord->neighbors[i].slots)
       if (slot.index == j) return slot.ridgeCount;
@@ -88,7 +121,7 @@ TEST(KFSkeletonTest, CountsTheRidgesBetweenMinutiae) {
   EXPECT_EQ(countBetween(0, 1), 1);  // on ridges side by side
   EXPECT_EQ(countBetween(1, 2), 4);  // with three between
   EXPECT_EQ(countBetween(2, 1), 4);
-  EXPECT_TRUE(std::equal(image.begin(), image.end(), before.begin()));
+  EXPECT_TRUE(IsLike(skeleton, image));  // as it was
 }
 
 TEST(KFSkeletonTest, JoinsEndsThatFaceEachOther) {
@@ -97,8 +130,9 @@ TEST(KFSkeletonTest, JoinsEndsThatFaceEachOther) {
     KFWorkImage image = KFTestImageOf(size, size, kfNoRidge);
     KFTestDrawLine(image, {20, 60}, {50, 60});
     KFTestDrawLine(image, otherEnd, otherStart);
-    KFBridgeRidgeGaps(image, orientation, kfFullSkeletonRules);
-    return image[60][55] == kfRidge || image[61][55] == kfRidge;
+    KFSkeleton skeleton = SkeletonOf(image);
+    KFBridgeRidgeGaps(skeleton, orientation, kfFullSkeletonRules);
+    return skeleton.IsRidge({55, 60}) || skeleton.IsRidge({55, 61});
   };
   EXPECT_TRUE(bridge({60, 60}, {100, 60}));
   EXPECT_TRUE(bridge({60, 62}, {100, 64}));
@@ -116,7 +150,9 @@ TEST(KFSkeletonTest, FindsMinutiaeWhereLinesEndAndFork) {
   KFTestDrawLine(image, {60, 70}, {119, 85});
   KFTestDrawLine(image, {20, 100}, {34, 100});  // too short
   const HKFSubRecord hSubRecord = record->subRecords[0];
-  K_OK(KFExtractSubRecordMinutiae(image, {.orientation = orientation}, hSubRecord, kfFullSkeletonRules));
+  KFSkeleton skeleton;
+  K_OK(KFExtractSubRecordMinutiae(image, {.orientation = orientation}, kfFullSkeletonRules, skeleton,
+                                  hSubRecord));
   ASSERT_EQ(hSubRecord->minutiae.count, 2);
   const KFMinutia &end = hSubRecord->minutiae[0], &fork = hSubRecord->minutiae[1];
   EXPECT_EQ(end.type, KFMinutiaType::End);
@@ -131,18 +167,20 @@ TEST(KFSkeletonTest, TakesAwayLoopsAndBridges) {
   const KFWorkImage orientation = KFTestImageOf(size, size, 0);
   KFWorkImage image = KFTestImageOf(size, size, kfNoRidge);
   for (const KInt32 y : {40, 48}) KFTestDrawLine(image, {0, y}, {119, y});
+  const KFWorkImage ridges = KFTestCopy(image);
   KFTestDrawLine(image, {60, 41}, {60, 47});  // two ridges that touch
-  KFCleanSkeleton(image, orientation, kfFullSkeletonRules);
-  EXPECT_EQ(image[44][60], kfNoRidge);
-  EXPECT_EQ(std::count(image[40], image[40] + size, kfRidge), size);
-  EXPECT_EQ(std::count(image[48], image[48] + size, kfRidge), size);
+  KFSkeleton skeleton = SkeletonOf(image);
+  KFCleanSkeleton(skeleton, orientation, kfFullSkeletonRules);
+  EXPECT_TRUE(IsLike(skeleton, ridges));
 
+  image = KFTestImageOf(size, size, kfNoRidge);
   KFTestDrawLine(image, {0, 70}, {50, 70});  // a pore
   KFTestDrawLine(image, {50, 70}, {55, 67});
   KFTestDrawLine(image, {55, 67}, {60, 70});
   KFTestDrawLine(image, {50, 70}, {55, 73});
   KFTestDrawLine(image, {55, 73}, {60, 70});
   KFTestDrawLine(image, {60, 70}, {119, 70});
-  KFCleanSkeleton(image, orientation, kfFullSkeletonRules);
-  EXPECT_NE(image[67][55] == kfRidge, image[73][55] == kfRidge);  // one way is left
+  skeleton = SkeletonOf(image);
+  KFCleanSkeleton(skeleton, orientation, kfFullSkeletonRules);
+  EXPECT_NE(skeleton.IsRidge({55, 67}), skeleton.IsRidge({55, 73}));  // one way is left
 }

@@ -6,7 +6,8 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "biometrics/fingers/KFSkeleton.h"
+#include "biometrics/fingers/KFPixel.h"
+#include "biometrics/fingers/KFWorkImage.h"
 #include "examples/prints/KDrawnPrint.h"
 #include "tests/KTest.h"
 

@@ -1,0 +1,48 @@
+// Places in a work image, and straight lines between them.
+
+#pragma once
+
+#include "core/base/KTypes.h"
+
+struct KFPixel {
+  KInt32 x, y;
+
+  bool operator==(const KFPixel&) const = default;
+};
+
+struct KFBox {  // with its edges
+  KInt32 left, top, right, bottom;
+
+  bool Holds(KFPixel p) const { return p.x >= left && p.x <= right && p.y >= top && p.y <= bottom; }
+};
+
+// The direction of a vector in 1/256 of a turn, from +x towards +y.
+KUInt8 KFStrokeDirection(KFPixel from, KFPixel to);
+constexpr KInt32 KFCircularDistance(KInt32 a, KInt32 b) {  // of directions, at most 128
+  const KInt32 distance = (a - b) & 0xFF;
+  return distance <= 128 ? distance : 256 - distance;
+}
+
+// The pixels between two others: one a step along the longer axis, the first one included, the last one not.
+template <class Visit>
+void KFWalkLine(KFPixel from, KFPixel to, Visit visit) {
+  const KInt32 dx = to.x - from.x, dy = to.y - from.y;
+  const bool isFlat = (dy < 0 ? -dy : dy) < (dx < 0 ? -dx : dx);
+  const KInt32 steps = isFlat ? (dx < 0 ? -dx : dx) : (dy < 0 ? -dy : dy);
+  if (steps == 0) return;
+  const KInt32 slope = 100 * (isFlat ? dy : dx) / steps, step = (isFlat ? dx : dy) < 0 ? -1 : 1;
+  KFPixel at = from;
+  KInt32 &major = isFlat ? at.x : at.y, &minor = isFlat ? at.y : at.x;
+  for (KInt32 i = 0, carry = 0; i < steps; i++) {
+    visit(at);
+    major += step;
+    carry += slope;
+    if (carry >= 50) {
+      minor++;
+      carry -= 100;
+    } else if (carry <= -50) {
+      minor--;
+      carry += 100;
+    }
+  }
+}
