@@ -98,22 +98,69 @@ KResult Keep(const KListOf<T>& points, KInt32 maxCount, KListOf<T>& kept) {
   return kept.AddRange(points.Span().first(KSizeType(std::clamp(maxCount, 0, points.count))));
 }
 
-KResult FindSingularPoints(const KFWorkImage& contrast, const KFLevelParams& params,
+struct Flow {  // of the ridges
+  KFWorkImage orientation, coherence;
+  KFSingularPoints points;
+};
+
+KResult FindSingularBlocks(const KFWorkImage& even, const KFLevelParams& params,
                            KListOf<KFSingularBlock>* pBlocks) {
   KFWorkImage orientation, coherence;
   for (KFWorkImage* blocks : {&orientation, &coherence})
-    K_TRY(KFWorkImageCreate(contrast.Width() / kfBlockSize, contrast.Height() / kfBlockSize, blocks));
-  K_TRY(KFBlockOrientation(contrast, params.energyThreshold, orientation, coherence));
+    K_TRY(KFWorkImageCreate(even.Width() / kfBlockSize, even.Height() / kfBlockSize, blocks));
+  K_TRY(KFBlockOrientation(even, params.energyThreshold, orientation, coherence));
   KFMarkWeakBlocks(orientation, coherence, params.coherenceThreshold);
   return KFFindSingularBlocks(orientation, pBlocks);
 }
 
+KResult FindFlow(const KFWorkImage& image, const KFLevelParams& params, const KFFeatureLimits& limits,
+                 Flow* pFlow) {
+  KFWorkImage even;
+  K_TRY(CopyOf(image, &even));
+  K_TRY(KFBoxMean(even, params.meanRadius));
+  K_TRY(KFNormalizeContrast(image, even, params.contrastRadius));
+  K_TRY(KFMean3x3(even));
+  KListOf<KFSingularBlock> singularBlocks;
+  K_TRY(FindSingularBlocks(even, params, &singularBlocks));
+
+  K_TRY(Like(image, &pFlow->orientation));
+  K_TRY(KFPixelOrientation(even, params.orientationRadius, params.energyThreshold, pFlow->orientation));
+  pFlow->coherence = std::move(even);
+  K_TRY(KFLocateSingularPoints(pFlow->orientation, singularBlocks, limits.maxX, limits.maxY, &pFlow->points));
+  return KFForegroundMask(pFlow->coherence, pFlow->points, params.maskRadius, params.coherenceThreshold,
+                          params.singularPointMargin, pFlow->orientation);
+}
+
 // How dense the ridges are around each pixel, by the edges of a first, rough binary image.
 KResult FindDensity(const KFWorkImage& image, const KFWorkImage& orientation, const KFLevelParams& params,
-                    KFWorkImage& density) {
-  K_TRY(KFBinarizeTwoMeans(image, params.binarizationRadius1, params.binarizationRadius2, density));
-  K_TRY(KFEdgeDensity(density, orientation, params.edgeRadius));
-  return KFBoxMean(density, params.densityRadius);
+                    KFWorkImage* pDensity) {
+  K_TRY(Like(image, pDensity));
+  K_TRY(KFBinarizeTwoMeans(image, params.binarizationRadius1, params.binarizationRadius2, *pDensity));
+  K_TRY(KFEdgeDensity(*pDensity, orientation, params.edgeRadius));
+  return KFBoxMean(*pDensity, params.densityRadius);
+}
+
+// Smooths a binary image along its own ridges, the more the less clear they are, and makes it binary again.
+KResult Refine(KFWorkImage& image, const KFWorkImage& density, const KFLevelParams& params, Flow& flow) {
+  K_TRY(KFResmoothBinary(image, params.resmoothingRadius, params.resmoothingPasses, KFLongLineWeights()));
+  KFWorkImage codes;
+  K_TRY(CopyOf(density, &codes));
+  K_TRY(KFRefineOrientation(image, flow.points, {}, flow.orientation, codes));
+  K_TRY(KFSmoothByCode(image, flow.orientation, codes));
+  return KFBinarizeAdaptive(image, codes, params.windows);
+}
+
+// Fills the sub-record with that index from the ridges and the next one from the valleys, as far as the
+// record has them. The skeleton is that of the ridges afterwards.
+KResult ExtractMinutiae(const KFWorkImage& binary, KFMinutiaSources sources, const KFLevelParams& params,
+                        KInt32 index, KFSkeleton& skeleton, KFRecord& record) {
+  for (const bool showsValleys : {true, false}) {
+    sources.showsValleys = showsValleys;
+    if (record.Has(index + showsValleys))
+      K_TRY(KFExtractSubRecordMinutiae(binary, sources, params.skeleton, skeleton,
+                                       record.subRecords[index + showsValleys]));
+  }
+  return 0;
 }
 
 }  // namespace
@@ -131,79 +178,43 @@ KFLevelParams KFFullLevelParams(KUInt32 mode) {
 KFLevelParams KFHalfLevelParams(KUInt32 mode) { return ParamsOf(halfLevel, halfExceptions, mode); }
 
 KResult KFExtractFullLevel(KFWorkImage& image, bool returnsSkeleton, const KFLevelParams& params,
-                           const KFLevelLimits& limits, HKFRecord hRecord) {
+                           const KFFeatureLimits& limits, HKFRecord hRecord) {
   if (params.padsRowEdges) K_TRY(KFPadRowEdges(image, {}));
   K_TRY(KFMean3x3(image));
-  KFWorkImage even, orientation, density, smoothing;
-  K_TRY(CopyOf(image, &even));
-  K_TRY(KFBoxMean(even, params.meanRadius));
-  K_TRY(KFNormalizeContrast(image, even, params.contrastRadius));
-  K_TRY(KFMean3x3(even));
+  Flow flow;
+  K_TRY(FindFlow(image, params, limits, &flow));
+  K_TRY(Keep(flow.points.cores, limits.maxCoreCount, hRecord->cores));
+  K_TRY(Keep(flow.points.deltas, limits.maxDeltaCount, hRecord->deltas));
+  K_TRY(Keep(flow.points.doubleCores, limits.maxDoubleCoreCount, hRecord->doubleCores));
 
-  KListOf<KFSingularBlock> singularBlocks;
-  K_TRY(FindSingularPoints(even, params, &singularBlocks));
-  K_TRY(Like(image, &orientation));
-  K_TRY(KFPixelOrientation(even, params.orientationRadius, params.energyThreshold, orientation));
-  const KFWorkImage coherence = std::move(even);
-  KFSingularPoints points;
-  K_TRY(KFLocateSingularPoints(orientation, singularBlocks, limits.maxX, limits.maxY, &points));
-  K_TRY(KFForegroundMask(coherence, points, params.maskRadius, params.coherenceThreshold,
-                         params.singularPointMargin, orientation));
-
-  K_TRY(KFSmoothAlongRidges(image, orientation, KFLongLineWeights()));
-  K_TRY(Like(image, &density));
-  K_TRY(FindDensity(image, orientation, params, density));
+  K_TRY(KFSmoothAlongRidges(image, flow.orientation, KFLongLineWeights()));
+  KFWorkImage density;
+  K_TRY(FindDensity(image, flow.orientation, params, &density));
   K_TRY(KFBinarizeAdaptive(image, density, params.windows));
-  KFWorkImage firstBinary, firstOrientation;
-  K_TRY(CopyOf(image, &firstBinary));
-  K_TRY(CopyOf(orientation, &firstOrientation));
-
-  K_TRY(KFResmoothBinary(image, params.resmoothingRadius, params.resmoothingPasses, KFLongLineWeights()));
-  K_TRY(CopyOf(density, &smoothing));
-  K_TRY(KFRefineOrientation(image, points, {}, orientation, smoothing));
-  K_TRY(KFSmoothByCode(image, orientation, smoothing));
-  K_TRY(KFBinarizeAdaptive(image, smoothing, params.windows));
-  K_TRY(KFMajority3x3(firstBinary));
-  K_TRY(KFMajority3x3(image));
-  hRecord->g = KFRidgeEdgeShare(image, orientation);
-  K_TRY(Keep(points.cores, limits.maxCoreCount, hRecord->cores));
-  K_TRY(Keep(points.deltas, limits.maxDeltaCount, hRecord->deltas));
-  K_TRY(Keep(points.doubleCores, limits.maxDoubleCoreCount, hRecord->doubleCores));
-
-  struct Source {
-    const KFWorkImage &binary, &orientation;
-    bool showsValleys;
-  };
-  const Source sources[] = {{image, orientation, false},
-                            {image, orientation, true},
-                            {firstBinary, firstOrientation, false},
-                            {firstBinary, firstOrientation, true}};
+  const KFMinutiaSources sources{flow.orientation, flow.coherence, density, limits};
   KFSkeleton skeleton;
-  for (KInt32 i = 3; i >= 0; i--) {  // the main one last: its skeleton may be returned
-    if (!hRecord->Has(i)) continue;
-    const Source& source = sources[i];
-    const KFMinutiaSources minutiaSources{.orientation = source.orientation,
-                                          .pCoherence = &coherence,
-                                          .pDensity = &density,
-                                          .maxCount = limits.maxMinutiaCount,
-                                          .maxX = limits.maxX,
-                                          .maxY = limits.maxY,
-                                          .showsValleys = source.showsValleys};
-    K_TRY(KFExtractSubRecordMinutiae(source.binary, minutiaSources, params.skeleton, skeleton,
-                                     hRecord->subRecords[i]));
+  {
+    constexpr KInt32 notFiltered = 2;
+    KFWorkImage binary;
+    K_TRY(CopyOf(image, &binary));
+    K_TRY(KFMajority3x3(binary));
+    K_TRY(ExtractMinutiae(binary, sources, params, notFiltered, skeleton, *hRecord));
   }
+  K_TRY(Refine(image, density, params, flow));
+  K_TRY(KFMajority3x3(image));
+  hRecord->g = KFRidgeEdgeShare(image, flow.orientation);
+  K_TRY(ExtractMinutiae(image, sources, params, 0, skeleton, *hRecord));
   if (returnsSkeleton) skeleton.Store(image);
-  KFMaskImageBackground(image, orientation);
+  KFMaskImageBackground(image, flow.orientation);
   return 0;
 }
 
-KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, const KFLevelLimits& limits,
+KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, const KFFeatureLimits& limits,
                            HKFRecord hRecord) {
   if (params.padsRowEdges) K_TRY(KFPadRowEdges(image, {}));
   KFWorkImage orientation, coherence, density;
   K_TRY(CopyOf(image, &orientation));
   K_TRY(Like(image, &coherence));
-  K_TRY(Like(image, &density));
   K_TRY(KFBoxMean(orientation, params.meanRadius));
   K_TRY(KFNormalizeContrast(image, orientation, params.contrastRadius));
   KFWeightedSmooth3x3(orientation, coherence);
@@ -212,22 +223,13 @@ KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, cons
                          params.singularPointMargin, orientation));
 
   K_TRY(KFSmoothAlongRidges(image, orientation, KFShortLineWeights()));
-  K_TRY(FindDensity(image, orientation, params, density));
+  K_TRY(FindDensity(image, orientation, params, &density));
   K_TRY(KFBinarizeAdaptive(image, density, params.windows));
   K_TRY(KFResmoothBinary(image, params.resmoothingRadius, params.resmoothingPasses, KFShortLineWeights()));
   K_TRY(KFBinarizeAdaptive(image, density, params.windows));
-
   KFWorkImage binary;
-  KFSkeleton skeleton;
   K_TRY(Like(image, &binary));
   KFWeightedMajority3x3(image, binary);
-  KFMinutiaSources sources{.orientation = orientation,
-                           .pCoherence = &coherence,
-                           .pDensity = &density,
-                           .maxCount = limits.maxMinutiaCount,
-                           .maxX = limits.maxX,
-                           .maxY = limits.maxY};
-  K_TRY(KFExtractSubRecordMinutiae(binary, sources, params.skeleton, skeleton, hRecord->subRecords[0]));
-  sources.showsValleys = true;
-  return KFExtractSubRecordMinutiae(binary, sources, params.skeleton, skeleton, hRecord->subRecords[1]);
+  KFSkeleton skeleton;
+  return ExtractMinutiae(binary, {orientation, coherence, density, limits}, params, 0, skeleton, *hRecord);
 }

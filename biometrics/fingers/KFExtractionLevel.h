@@ -4,6 +4,7 @@
 #pragma once
 
 #include "biometrics/fingers/KFBinarization.h"
+#include "biometrics/fingers/KFMinutiaDetection.h"
 #include "biometrics/fingers/KFRowEdges.h"
 #include "biometrics/fingers/KFSkeletonRules.h"
 #include "biometrics/fingers/KFWorkImage.h"
@@ -25,17 +26,11 @@ struct KFLevelParams {
 KFLevelParams KFFullLevelParams(KUInt32 mode);
 KFLevelParams KFHalfLevelParams(KUInt32 mode);
 
-struct KFLevelLimits {
-  KInt32 maxMinutiaCount = 255;
-  KInt32 maxCoreCount = 15, maxDeltaCount = 15, maxDoubleCoreCount = 15;
-  KInt32 maxX = K_INT_MAX, maxY = K_INT_MAX;  // of features, in the work image
-};
-
 // Fills the main sub-record, those that the record's types name, and the singular points. The work image
 // becomes the binary one, or its skeleton. Positions are those in the work image.
 KResult KFExtractFullLevel(KFWorkImage& image, bool returnsSkeleton, const KFLevelParams& params,
-                           const KFLevelLimits& limits, HKFRecord hRecord);
+                           const KFFeatureLimits& limits, HKFRecord hRecord);
 
 // Fills the main sub-record and its inverse.
-KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, const KFLevelLimits& limits,
+KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, const KFFeatureLimits& limits,
                            HKFRecord hRecord);

@@ -148,7 +148,7 @@ KResult PrepareRecord(const KFExtractor& extractor, KUInt32 templateSize, KFReco
       &record, isFree ? KFRidgeCountsType::Unspecified : KFRidgeCountsType::EightNeighbors);
 }
 
-KFLevelLimits LimitsOf(const KFExtractor& extractor, const KFWorkPlace& place) {
+KFFeatureLimits LimitsOf(const KFExtractor& extractor, const KFWorkPlace& place) {
   const bool has = extractor.extractSingularPoints;
   return {.maxMinutiaCount = extractor.maxMinutiaCount,
           .maxCoreCount = has ? extractor.maxCoreCount : 0,
@@ -176,7 +176,9 @@ struct WorkCopy {  // of the region that is looked at, at one of the two resolut
 };
 
 // The half resolution gives the two "light" sub-records.
-KResult ExtractLight(const KFExtractor& extractor, WorkCopy& half, KFRecord& record) {
+KResult ExtractLight(const KFExtractor& extractor, const KFSourceImage& region, WorkCopy& half,
+                     KFRecord& record) {
+  K_TRY(half.Load(region));
   KRef<KFRecord> light;
   K_TRY(KFRecordCreateEx(false, record.width, record.height, record.horzResolution, record.vertResolution,
                          KFR_UNBOUNDED_COORDINATES, light.Out()));
@@ -202,10 +204,9 @@ KResult ExtractFeatures(const KFExtractor& extractor, const KFSourceImage& sourc
     return 0;
   }
   K_TRY(full.Load(source.Part(region)));
-  if (templateSize == kfeLarge) K_TRY(half.Load(source.Part(region)));
   K_TRY(KFExtractFullLevel(full.image, extractor.returnedImage == kfeReturnSkeletonized,
                            KFFullLevelParams(extractor.mode), LimitsOf(extractor, full.place), &record));
-  if (templateSize == kfeLarge) K_TRY(ExtractLight(extractor, half, record));
+  if (templateSize == kfeLarge) K_TRY(ExtractLight(extractor, source.Part(region), half, record));
   K_TRY(KFWorkToRecordCoordinates(&record, full.place, half.place));
   if (extractor.returnedImage != kfeReturnNone) KFWriteBackWorkImage(full.image, region, source, kfNoRidge);
   return 0;

@@ -85,11 +85,11 @@ KResult DetectMinutiae(KFSkeleton& skeleton, const KFMinutiaSources& sources, KF
 void DescribeMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord, const KFSkeletonRules& rules) {
   const KFMinutiaFormat format = subRecord.record->minutiaFormat;
   for (KFMinutia& m : subRecord.minutiae) {
-    if (sources.pCoherence && KHas(format, KFMinutiaFormat::HasQuality))
-      m.quality = QualityOf(*sources.pCoherence, m, rules.qualityRadius);
+    if (KHas(format, KFMinutiaFormat::HasQuality))
+      m.quality = QualityOf(sources.coherence, m, rules.qualityRadius);
     if (KHas(format, KFMinutiaFormat::HasCurvature))
       m.curvature = CurvatureOf(sources.orientation, m, rules.curvatureRadius);
-    if (sources.pDensity && KHas(format, KFMinutiaFormat::HasG)) m.g = (*sources.pDensity)[m.y][m.x];
+    if (KHas(format, KFMinutiaFormat::HasG)) m.g = sources.density[m.y][m.x];
   }
 }
 
@@ -131,12 +131,12 @@ KResult FilterMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord,
   KInt32 kept = 0;
   for (KInt32 i = 0; i < count; i++) {
     const KFMinutia& m = minutiae[i];
-    if (areMarked[i] || m.x > sources.maxX || m.y > sources.maxY ||
+    if (areMarked[i] || m.x > sources.limits.maxX || m.y > sources.limits.maxY ||
         IsNearBackground(sources.orientation, m, rules.margin))
       continue;
     minutiae[kept++] = m;
   }
-  kept = std::min(kept, sources.maxCount);
+  kept = std::min(kept, sources.limits.maxMinutiaCount);
   K_TRY(minutiae.SetCount(kept));
   return subRecord.neighbors.SetCount(kept);
 }

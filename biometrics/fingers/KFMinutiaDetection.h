@@ -6,11 +6,15 @@
 #include "biometrics/fingers/KFSkeletonRules.h"
 #include "biometrics/model/KFSubRecord.h"
 
+struct KFFeatureLimits {
+  KInt32 maxMinutiaCount = 255;
+  KInt32 maxCoreCount = 15, maxDeltaCount = 15, maxDoubleCoreCount = 15;
+  KInt32 maxX = K_INT_MAX, maxY = K_INT_MAX;  // in the work image
+};
+
 struct KFMinutiaSources {  // what the minutiae are found on and described by
-  const KFWorkImage& orientation;
-  const KFWorkImage* pCoherence = nullptr;  // for their quality
-  const KFWorkImage* pDensity = nullptr;    // for their G
-  KInt32 maxCount = 255, maxX = K_INT_MAX, maxY = K_INT_MAX;
+  const KFWorkImage &orientation, &coherence, &density;
+  KFFeatureLimits limits = {};
   bool showsValleys = false;  // looks at them in place of the ridges: where one ends a ridge forks
 };
 

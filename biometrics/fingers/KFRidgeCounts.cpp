@@ -11,11 +11,14 @@ namespace {
 constexpr KInt32 maxCount = 254;
 
 // The ridge that a step of the way touches, if any.
-bool FindRidge(const KFSkeleton& skeleton, const KFBox& inner, KFPixel at, KFPixel* pRidge) {
-  for (const KFPixel p : {at, KFPixel{at.x - 1, at.y}, KFPixel{at.x, at.y - 1}, KFPixel{at.x + 1, at.y},
-                          KFPixel{at.x, at.y + 1}})
-    if (inner.Holds(p) && skeleton.IsRidge(p)) {
-      *pRidge = p;
+bool FindRidge(const KFSkeleton& skeleton, KFPixel at, KFPixel* pRidge) {
+  constexpr KInt32 left = 6, above = 0, right = 2, below = 4;
+  *pRidge = at;
+  if (skeleton.IsRidge(at)) return true;
+  const KUInt8 neighbors = skeleton.Around(at).neighbors;
+  for (const KInt32 neighbor : {left, above, right, below})
+    if (neighbors >> neighbor & 1) {
+      *pRidge = KFNeighborOf(at, neighbor);
       return true;
     }
   return false;
@@ -35,7 +38,7 @@ KInt32 CountRidgesBetween(KFSkeleton& skeleton, const KFMinutia& a, const KFMinu
   for (KInt32 i = 0; i <= steps; i++) {
     const KFPixel at{a.x + (steps ? i * dx / steps : 0), a.y + (steps ? i * dy / steps : 0)};
     KFPixel ridge;
-    if (!FindRidge(skeleton, inner, at, &ridge)) continue;
+    if (!FindRidge(skeleton, at, &ridge) || !inner.Holds(ridge)) continue;
     KFEraseLines(skeleton, ridge, 2, box, trail);
     count++;
   }

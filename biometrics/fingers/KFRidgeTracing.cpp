@@ -4,27 +4,20 @@
 
 namespace {
 
-constexpr KFPixel neighborOffsets[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
-
-KFPixel NeighborOf(KFPixel p, KInt32 neighbor) {
-  const KFPixel offset = neighborOffsets[neighbor & 7];
-  return {p.x + offset.x, p.y + offset.y};
-}
-
-struct Beginning {   // of a line that leaves a pixel
-  KInt32 neighbor;   // of two pixels that touch, the one beside rather than across the corner
-  KUInt8 neighbors;  // all that touch, a bit each
+struct Beginning {  // of a line that leaves a pixel
+  KInt32 neighbor;  // of two pixels that touch, the one beside rather than across the corner
+  KUInt32 others;   // where the other lines begin, a bit each
 };
 
 KInt32 FindBeginnings(const KFSkeleton& skeleton, KFPixel from, Beginning* beginnings) {
-  const KUInt8 neighbors = skeleton.Around(from).neighbors;
+  const KUInt32 neighbors = skeleton.Around(from).neighbors;
   const auto isRidge = [=](KInt32 i) { return neighbors >> (i & 7) & 1; };
   KInt32 count = 0;
   for (KInt32 i = 0; i < 8 && count < kfMaxBranches; i++) {
     if (!isRidge(i) || isRidge(i - 1)) continue;
     Beginning& beginning = beginnings[count++];
-    beginning = {i % 2 == 1 && isRidge(i + 1) ? i + 1 : i, 0};
-    for (KInt32 k = i; isRidge(k); k++) beginning.neighbors = KUInt8(beginning.neighbors | 1 << (k & 7));
+    beginning = {i % 2 == 1 && isRidge(i + 1) ? i + 1 : i, neighbors};
+    for (KInt32 k = i; isRidge(k); k++) beginning.others &= ~(1u << (k & 7));
   }
   return count;
 }
@@ -35,9 +28,9 @@ KFBranchEnd FollowLine(KFSkeleton& skeleton, KFPixel from, const Beginning& begi
                        const KFTraceLimits& limits, KFTrail& trail, Visit visit) {
   KFTrail hidden(skeleton);
   hidden.Erase(from);
-  for (KInt32 i = 0; i < 8; i++)
-    if (!(beginning.neighbors >> i & 1)) hidden.Erase(NeighborOf(from, i));  // the other lines begin there
-  KFPixel at = NeighborOf(from, beginning.neighbor);
+  for (KUInt32 others = beginning.others; others; others &= others - 1)
+    hidden.Erase(KFNeighborOf(from, std::countr_zero(others)));
+  KFPixel at = KFNeighborOf(from, beginning.neighbor);
   for (KInt32 length = 1; limits.box.Holds(at); length++) {
     visit(at);
     const KFSurroundings& around = skeleton.Around(at);
@@ -46,7 +39,7 @@ KFBranchEnd FollowLine(KFSkeleton& skeleton, KFPixel from, const Beginning& begi
     if (length == limits.length) return KFBranchEnd::Limit;
     trail.Erase(at);
     if (around.next < 0) return KFBranchEnd::RidgeEnd;
-    at = NeighborOf(at, around.next);
+    at = KFNeighborOf(at, around.next);
   }
   return KFBranchEnd::Border;
 }

@@ -19,6 +19,11 @@ struct KFSurroundings {  // of a pixel
 };
 extern const std::array<KFSurroundings, 512> kfSurroundings;  // by the 3 x 3 pixels, row by row
 
+inline KFPixel KFNeighborOf(KFPixel p, KInt32 neighbor) {
+  constexpr KInt8 dx[] = {0, 1, 1, 1, 0, -1, -1, -1}, dy[] = {-1, -1, 0, 1, 1, 1, 0, -1};
+  return {p.x + dx[neighbor & 7], p.y + dy[neighbor & 7]};
+}
+
 class KFSkeleton {
  public:
   KResult Load(const KFWorkImage& binary, bool showsValleys);  // the valleys in place of the ridges

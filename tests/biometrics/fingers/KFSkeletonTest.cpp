@@ -151,8 +151,8 @@ TEST(KFSkeletonTest, FindsMinutiaeWhereLinesEndAndFork) {
   KFTestDrawLine(image, {20, 100}, {34, 100});  // too short
   const HKFSubRecord hSubRecord = record->subRecords[0];
   KFSkeleton skeleton;
-  K_OK(KFExtractSubRecordMinutiae(image, {.orientation = orientation}, kfFullSkeletonRules, skeleton,
-                                  hSubRecord));
+  K_OK(KFExtractSubRecordMinutiae(image, {orientation, orientation, orientation}, kfFullSkeletonRules,
+                                  skeleton, hSubRecord));
   ASSERT_EQ(hSubRecord->minutiae.count, 2);
   const KFMinutia &end = hSubRecord->minutiae[0], &fork = hSubRecord->minutiae[1];
   EXPECT_EQ(end.type, KFMinutiaType::End);
