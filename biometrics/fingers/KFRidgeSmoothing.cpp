@@ -37,6 +37,7 @@ K_VECTORISED void SmoothRow(const Source source, const KFLineWeights& weights, c
     const KFLineWeights::Line& line = weights.lines[orientation[x] & 127];
     const KInt32 sum = line.rows <= 2   ? Weigh(line, -2, 2, middle + x, source.stride)
                        : line.rows <= 4 ? Weigh(line, -4, 4, middle + x, source.stride)
+                       : line.rows <= 5 ? Weigh(line, -5, 5, middle + x, source.stride)
                                         : Weigh(line, -reach, reach, middle + x, source.stride);
     if (isAtRim || x < reach || x >= source.width - reach) {
       const KInt32 first = std::max(-line.rows, -source.y),

@@ -2,10 +2,11 @@
 
 #include <utility>
 
+#include "core/base/KVectorised.h"
+
 namespace {
 
-// Pixels with these neighbours are edges that the first half of a thinning takes away. The second half has
-// the neighbours turned around.
+// Pixels with these neighbours are upper edges of a ridge. Lower ones have the neighbours turned around.
 constexpr KUInt8 edgeCodes[] = {7,   14,  15,  28,  30,  31,  56,  60,  62,  63,  67,  88,
                                 97,  99,  112, 120, 124, 126, 131, 135, 143, 159, 191, 193,
                                 195, 208, 216, 224, 225, 227, 240, 248, 252, 254};
@@ -16,26 +17,53 @@ constexpr bool IsEdge(KUInt8 code) {
   return false;
 }
 
-// Where the four neighbours from `first` on are as the bits of `code` say.
+using Word = KFSkeleton::Word;
+constexpr KInt32 wordSize = KFSkeleton::wordSize;
+
+struct Neighbors {  // of the pixels of a word, clockwise from those above
+  Word words[8];
+
+  Neighbors TurnedAround() const {
+    return {words[4], words[5], words[6], words[7], words[0], words[1], words[2], words[3]};
+  }
+};
+
+Neighbors NeighborsOf(const Word* at, KInt32 stride) {
+  const Word *above = at - stride, *below = at + stride;
+  const auto left = [](const Word* row) { return row[0] << 1 | row[-1] >> (wordSize - 1); };
+  const auto right = [](const Word* row) { return row[0] >> 1 | row[1] << (wordSize - 1); };
+  return {above[0], right(above), right(at), right(below), below[0], left(below), left(at), left(above)};
+}
+
+// Where four neighbours in a row are as the bits of `code` say.
 template <KUInt32 code>
-KUInt64 Match(const KUInt64 (&neighbors)[8], KInt32 first) {
-  const auto literal = [&](KUInt32 bit) {
-    const KUInt64 word = neighbors[(KUInt32(first) + bit) % 8];
-    return code >> bit & 1 ? word : ~word;
-  };
+[[gnu::always_inline]] inline Word Match(const Word* neighbors) {
+  const auto literal = [=](KUInt32 bit) { return code >> bit & 1 ? neighbors[bit] : ~neighbors[bit]; };
   return literal(0) & literal(1) & literal(2) & literal(3);
 }
 
-// The pixels whose neighbours, counted from `first`, have one of the edge codes.
-KUInt64 FindEdges(const KUInt64 (&neighbors)[8], KInt32 first) {
-  return [&]<KUInt32... codes>(std::integer_sequence<KUInt32, codes...>) {
-    const KUInt64 high[] = {Match<codes>(neighbors, first + 4)...};
-    const auto anyHigh = [&]<KUInt32 low>(std::integral_constant<KUInt32, low>) {
-      return ((IsEdge(KUInt8(codes << 4 | low)) ? high[codes] : KUInt64(0)) | ...);
-    };
-    return ((Match<codes>(neighbors, first) & anyHigh(std::integral_constant<KUInt32, codes>())) | ...);
-  }
-  (std::make_integer_sequence<KUInt32, 16>());
+using Codes = std::make_integer_sequence<KUInt32, 16>;  // of four neighbours
+
+template <KUInt32 low, KUInt32... high>
+[[gnu::always_inline]] inline Word MatchEdges(const Word* highMatches,
+                                              std::integer_sequence<KUInt32, high...>) {
+  return ((IsEdge(KUInt8(high << 4 | low)) ? highMatches[high] : Word(0)) | ...);
+}
+
+// The pixels whose neighbours have one of the edge codes.
+template <KUInt32... codes>
+[[gnu::always_inline]] inline Word FindEdges(const Neighbors& neighbors,
+                                             std::integer_sequence<KUInt32, codes...> all) {
+  const Word highMatches[] = {Match<codes>(neighbors.words + 4)...};
+  return ((Match<codes>(neighbors.words) & MatchEdges<codes>(highMatches, all)) | ...);
+}
+
+K_VECTORISED void FindEdges(const Word* row, KInt32 stride, KInt32 count, bool areLower, Word* edges) {
+  if (areLower)
+    for (KInt32 i = 0; i < count; i++)
+      edges[i] = row[i] & FindEdges(NeighborsOf(row + i, stride).TurnedAround(), Codes());
+  else
+    for (KInt32 i = 0; i < count; i++) edges[i] = row[i] & FindEdges(NeighborsOf(row + i, stride), Codes());
 }
 
 // A bit for each of eight black pixels.
@@ -88,17 +116,10 @@ void KFSkeleton::Store(KFWorkImage& binary) const {
     for (KInt32 x = 0; x < width; x++) binary[y][x] = IsRidge({x, y}) ? kfRidge : kfNoRidge;
 }
 
-KFSkeleton::Neighbors KFSkeleton::NeighborsOf(KInt32 y, KInt32 word) const {
-  const Word *at = Row(y) + word, *above = at - stride, *below = at + stride;
-  const auto left = [](const Word* row) { return row[0] << 1 | row[-1] >> (wordSize - 1); };
-  const auto right = [](const Word* row) { return row[0] >> 1 | row[1] << (wordSize - 1); };
-  return {above[0], right(above), right(at), right(below), below[0], left(below), left(at), left(above)};
-}
-
-KFSkeleton::Word KFSkeleton::FindNodes(KInt32 y, KInt32 word) const {
+Word KFSkeleton::FindNodes(KInt32 y, KInt32 word) const {
   const Word pixels = Row(y)[word];
   if (pixels == 0) return 0;
-  const Neighbors n = NeighborsOf(y, word);
+  const Neighbors n = NeighborsOf(Row(y) + word, stride);
   // Lines begin where a ridge pixel follows another one; two neighbours in a row cannot both do so.
   const auto begins = [&](KInt32 i) {
     return (~n.words[i] & n.words[i + 1]) | (~n.words[i + 1] & n.words[(i + 2) % 8]);
@@ -109,12 +130,12 @@ KFSkeleton::Word KFSkeleton::FindNodes(KInt32 y, KInt32 word) const {
 }
 
 // Decides for all pixels before it removes any. Those at the image's border stay.
-bool KFSkeleton::RemoveEdges(KInt32 first) {
+bool KFSkeleton::RemoveEdges(bool areLower) {
   const KInt32 last = (width - 1) / wordSize;
   Word any = 0;
   for (KInt32 y = 1; y < height - 1; y++) {
     Word* found = edges.begin() + y * stride;
-    for (KInt32 i = 0; i <= last; i++) found[i] = Row(y)[i] & FindEdges(NeighborsOf(y, i).words, first);
+    FindEdges(Row(y), stride, last + 1, areLower, found);
     found[0] &= ~Word(1);
     found[last] &= ~(Word(1) << (width - 1) % wordSize);
   }
@@ -129,7 +150,7 @@ bool KFSkeleton::RemoveEdges(KInt32 first) {
 
 void KFSkeleton::Thin(KInt32 iterations) {
   for (KInt32 i = 0; i < iterations; i++) {
-    const bool hasUpper = RemoveEdges(0), hasLower = RemoveEdges(4);
+    const bool hasUpper = RemoveEdges(false), hasLower = RemoveEdges(true);
     if (!hasUpper && !hasLower) return;
   }
 }

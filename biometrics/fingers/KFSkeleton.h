@@ -26,6 +26,9 @@ inline KFPixel KFNeighborOf(KFPixel p, KInt32 neighbor) {
 
 class KFSkeleton {
  public:
+  using Word = KUInt64;
+  static constexpr KInt32 wordSize = 64;
+
   KResult Load(const KFWorkImage& binary, bool showsValleys);  // the valleys in place of the ridges
   void Store(KFWorkImage& binary) const;
 
@@ -62,12 +65,6 @@ class KFSkeleton {
   }
 
  private:
-  using Word = KUInt64;
-  static constexpr KInt32 wordSize = 64;
-  struct Neighbors {  // of the pixels of a word, clockwise from those above
-    Word words[8];
-  };
-
   Word* Row(KInt32 y) const { return ridges.begin() + (y + 1) * stride + 1; }
   Word& WordOf(KFPixel p) const { return Row(p.y)[KUInt32(p.x) / wordSize]; }
   static KUInt32 BitOf(KFPixel p) { return KUInt32(p.x) % wordSize; }
@@ -81,9 +78,8 @@ class KFSkeleton {
     return pixels >> position % 8 & 7;
   }
 
-  Neighbors NeighborsOf(KInt32 y, KInt32 word) const;
   Word FindNodes(KInt32 y, KInt32 word) const;
-  bool RemoveEdges(KInt32 first);
+  bool RemoveEdges(bool areLower);
 
   KInt32 width = 0, height = 0, stride = 0;
   KListOf<Word> ridges, edges;  // with a white word around
