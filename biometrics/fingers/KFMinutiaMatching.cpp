@@ -98,9 +98,9 @@ struct ProbeNeighbor {
     const Lanes doRidgesAgree = (ridgeGap <= ridgeLimit) & (ridgeLimit != 2);
     const Lanes counts = (Load(column.isPresent + first) != 0) & (distanceGap <= neighborDistanceTolerance) &
                          (angleGap <= neighborAngleTolerance) & (doRidgesAgree | ~areRidgesKnown);
-    Lanes value = counts & ((neighborAngleTolerance + 1 - angleGap) * neighborAngleWeight +
-                            (neighborDistanceTolerance + 1 - distanceGap) * neighborDistanceWeight) >>
-                               4;
+    const Lanes points = (neighborAngleTolerance + 1 - angleGap) * neighborAngleWeight +
+                         (neighborDistanceTolerance + 1 - distanceGap) * neighborDistanceWeight;
+    Lanes value = counts & (points >> 4);
     value = areRidgesKnown ? TenthMore(value) : value;
     if (usesTypes) value = isSame & isSameNeighbor ? TenthMore(value) : value;
     return value;
