@@ -1,13 +1,16 @@
-// The stages that turn a drawn print into its ridges, each on what it receives in an extraction.
+// The stages that turn a drawn print into its minutiae, each on what it receives in an extraction, and whole
+// extractions: these also look at the image at half the resolution and rate the record.
 
 #include <benchmark/benchmark.h>
 
 #include "biometrics/fingers/KFBinarization.h"
 #include "biometrics/fingers/KFContrast.h"
+#include "biometrics/fingers/KFExtractor.h"
 #include "biometrics/fingers/KFForeground.h"
+#include "biometrics/fingers/KFMinutiaDetection.h"
 #include "biometrics/fingers/KFOrientation.h"
 #include "biometrics/fingers/KFRidgeSmoothing.h"
-#include "examples/prints/KDrawnPrint.h"
+#include "examples/verify/KPrintImage.h"
 
 namespace {
 
@@ -17,6 +20,15 @@ struct Images {
   KFWorkImage image, work, orientation;
   KFSingularPoints points;
 };
+
+KResult FindMinutiae(Images& i) {
+  KRef<KFRecord> record;
+  K_TRY(KFRecordCreateEx(false, KDrawnPrint::width, KDrawnPrint::height, 500, 500, 0, record.Out()));
+  K_TRY(KFRecordSetRidgeCountsType(record, KFRidgeCountsType::EightNeighbors));
+  KFSkeleton skeleton;
+  return KFExtractSubRecordMinutiae(i.image, {i.orientation, i.work, i.work}, kfFullSkeletonRules, skeleton,
+                                    record->subRecords[0]);
+}
 
 struct Stage {
   const char* name;
@@ -45,6 +57,7 @@ const Stage stages[] = {
     {"SmoothByCode", [](Images& i) { return KFSmoothByCode(i.image, i.orientation, i.work); }},
     {"BinarizeAgain", [](Images& i) { return KFBinarizeAdaptive(i.image, i.work, windows); }},
     {"TakeMajority", [](Images& i) { return KFMajority3x3(i.image); }},
+    {"FindMinutiae", FindMinutiae},
 };
 
 KResult Prepare(Images& images, const Stage* end) {
@@ -69,17 +82,26 @@ void RunStage(benchmark::State& state, const Stage* stage) {
   }
 }
 
-void RunAll(benchmark::State& state) {
+void Extract(benchmark::State& state) {
+  KRef<KImage> image;
+  KRef<KFExtractor> extractor;
+  const KUInt32 keepImage = kfeReturnNone;
+  if (KPrintImageDraw(KDrawFinger(1), 1, image.Out()) < 0 || KfeCreate(extractor.Out()) < 0 ||
+      KfeSetParameter(extractor, kfeReturnedImage, &keepImage) < 0)
+    return state.SkipWithError("failed");
   for (auto _ : state) {
-    Images images;
-    if (Prepare(images, std::end(stages)) < 0) return state.SkipWithError("failed");
+    KInt32 status;
+    KRef<KFRecord> record;
+    if (KfeExtract(extractor, image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
+                   record.Out()) < 0)
+      return state.SkipWithError("failed");
   }
 }
 
 const bool isRegistered = [] {
   for (const Stage& stage : stages)
     benchmark::RegisterBenchmark(stage.name, RunStage, &stage)->Unit(benchmark::kMicrosecond);
-  benchmark::RegisterBenchmark("AllStages", RunAll)->Unit(benchmark::kMicrosecond);
+  benchmark::RegisterBenchmark("WholeExtraction", Extract)->Unit(benchmark::kMicrosecond);
   return true;
 }();
 
