@@ -14,8 +14,7 @@
 struct KFSurroundings {  // of a pixel
   KUInt8 neighbors;      // that are ridges: a bit each, clockwise from the one above
   KUInt8 lineCount;      // that leave the pixel: 1 at a ridge's end, 2 on its way, 3 where it forks
-  KInt8
-      next;  // the neighbour where a line goes on, straight ones first so that corners are not cut; -1: none
+  KInt8 next;            // neighbour on a line: one beside before one across a corner; -1: none
 };
 extern const std::array<KFSurroundings, 512> kfSurroundings;  // by the 3 x 3 pixels, row by row
 

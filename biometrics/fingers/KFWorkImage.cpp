@@ -27,8 +27,6 @@ void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source) {
   std::memcpy(target.begin(), source.begin(), source.Size());
 }
 
-void KFWorkImageFill(KFWorkImage& image, KUInt8 value) { std::memset(image.begin(), value, image.Size()); }
-
 void KFMaskImageBackground(KFWorkImage& image, const KFWorkImage& orientation) {
   std::transform(image.begin(), image.end(), orientation.begin(), image.begin(),
                  [](KUInt8 value, KUInt8 direction) { return direction & kfBackground ? kfNoRidge : value; });

@@ -40,5 +40,4 @@ KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage);  //
 
 // All images of one call have the same size.
 void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source);
-void KFWorkImageFill(KFWorkImage& image, KUInt8 value);
 void KFMaskImageBackground(KFWorkImage& image, const KFWorkImage& orientation);

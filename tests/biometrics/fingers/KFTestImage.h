@@ -14,7 +14,7 @@
 inline KFWorkImage KFTestImageOf(KInt32 width, KInt32 height, KUInt8 value) {
   KFWorkImage image;
   EXPECT_EQ(KFWorkImageCreate(width, height, &image), 0);
-  KFWorkImageFill(image, value);
+  std::fill(image.begin(), image.end(), value);
   return image;
 }
 
