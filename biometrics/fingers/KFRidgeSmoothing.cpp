@@ -49,6 +49,18 @@ K_VECTORISED void SmoothRow(const Source source, const KFLineWeights& weights, c
   }
 }
 
+// How often the pixels of a row are still to be smoothed; counts one down. 0: none is.
+K_VECTORISED KUInt8 TakeCounts(KUInt8* codes, KInt32 width, KUInt8* counts) {
+  KUInt8 any = 0;
+  for (KInt32 x = 0; x < width; x++) {
+    const KUInt8 count = codes[x] & kfSmoothingCount;
+    any |= count;
+    counts[x] = count;
+    codes[x] = KUInt8(codes[x] - (count > 0));
+  }
+  return any;
+}
+
 // Keeps the rows of an image that a pass still needs, a band at a time.
 class Pass {
  public:
@@ -114,16 +126,13 @@ KResult KFSmoothByCode(KFWorkImage& image, const KFWorkImage& orientation, KFWor
   K_TRY(pass.Init(image));
   KListOf<KUInt8> counts;
   K_TRY(counts.SetCount(image.Width()));
-  for (KUInt8 left = 1; left;) {
-    left = 0;
+  for (bool isSmoothing = true; isSmoothing;) {
+    isSmoothing = false;
     for (KInt32 y = 0; y < image.Height(); y++) {
-      KUInt8* codes = density[y];
-      for (KInt32 x = 0; x < image.Width(); x++) {
-        counts[x] = codes[x] & kfSmoothingCount;
-        left |= counts[x];
-        codes[x] -= counts[x] > 0;
-      }
-      SmoothRow(pass.RowAt(y), KFLongLineWeights(), orientation[y], counts.begin(), image[y]);
+      const Source source = pass.RowAt(y);
+      if (!TakeCounts(density[y], image.Width(), counts.begin())) continue;
+      SmoothRow(source, KFLongLineWeights(), orientation[y], counts.begin(), image[y]);
+      isSmoothing = true;
     }
   }
   return 0;
