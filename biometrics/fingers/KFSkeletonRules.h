@@ -13,8 +13,8 @@ struct KFSkeletonRules {
   KInt32 triangleSide, bridgeLength, crossLength, crossSpread;
   KInt32 endTrace, minEndTrace, minForkTrace;  // that give a minutia its direction
   KInt32 qualityRadius, curvatureRadius;
-  KInt32 crowdRadius, crowdLimit, pairDistance, forkPairDistance, pairTolerance,
-      margin;          // implausible minutiae
+  // Implausible minutiae: too many together, two that face each other, or too close to the background.
+  KInt32 crowdRadius, crowdLimit, pairDistance, forkPairDistance, pairTolerance, margin;
   KInt32 countMargin;  // around two minutiae, for the ridges between them
 };
 

@@ -39,7 +39,7 @@ void KFWindowRows::Enter(const KUInt8* values) {
   std::copy_n(values, width, place);
 }
 
-void KFWindowRows::ShareOut() {
+void KFWindowRows::FindShares() {
   const KInt32 rows = CountWithin(row, height, radius);
   if (rows == rowsInWindow) return;
   rowsInWindow = rows;

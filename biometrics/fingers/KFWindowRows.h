@@ -46,13 +46,13 @@ class KFWindowRows {
   }
   template <class RowAt>
   const KUInt8* NextMeans(RowAt rowAt) {  // rounded down
-    ShareOut();
+    FindShares();
     return Divide(NextSums(rowAt));
   }
 
  private:
   void Enter(const KUInt8* values);
-  void ShareOut();
+  void FindShares();
   const KUInt8* Divide(const KInt32* rowSums);
 
   KInt32 width = 0, height = 0, radius = 0, row = 0, entered = 0, rowsInWindow = 0;

@@ -46,8 +46,8 @@ TEST(KFExtractorTest, TellsDrawnFingersApart) {
         highestImpostor = std::max(highestImpostor, score);
     }
   }
-  EXPECT_GT(lowestGenuine, 400);
-  EXPECT_LT(highestImpostor, 200);
+  EXPECT_GT(lowestGenuine, 700);
+  EXPECT_LT(highestImpostor, 60);
 }
 
 TEST(KFExtractorTest, KeepsTheSubRecordsOfTheTemplateSize) {
