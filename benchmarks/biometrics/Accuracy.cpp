@@ -26,6 +26,7 @@ struct Print {
   std::function<KResult(HKImage*)> load;
   KRef<KBuffer> record;  // NULL when nothing could be extracted
   bool isPoor = false;   // default settings would ask for another impression
+  double seconds = 0;    // that the extraction took
 };
 
 struct Score {
@@ -64,8 +65,10 @@ KResult Extract(Print& print) {
   K_TRY(KfeSetParameter(extractor, kfeQualityThreshold, &anyQuality));
   KInt32 status;
   KRef<KFRecord> record;
+  const auto start = std::chrono::steady_clock::now();
   K_TRY(KfeExtract(extractor, image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
                    record.Out()));
+  print.seconds = Seconds(start);
   print.isPoor = record->quality < KFExtractor().qualityThreshold;
   return KObjectSaveToMemoryN(record, 0, print.record.Out());
 }
@@ -88,10 +91,11 @@ KInt32 Match(HKFMatcher hMatcher, const Print& gallery) {
 
 Result Measure(std::vector<Print>& prints) {
   Result result;
-  constexpr KSizeType timedCount = 16;
-  auto start = std::chrono::steady_clock::now();
-  for (KSizeType i = 0; i < std::min(timedCount, prints.size()); i++) (void)Extract(prints[i]);
-  result.extractionMilliseconds = 1000 * Seconds(start) / double(std::min(timedCount, prints.size()));
+  const KSizeType timedCount = std::min<KSizeType>(16, prints.size());
+  for (KSizeType i = 0; i < timedCount; i++) {  // on one thread
+    (void)Extract(prints[i]);
+    result.extractionMilliseconds += 1000 * prints[i].seconds / double(timedCount);
+  }
   OnAllCores(prints.size(), [&](KSizeType i) {
     if (!prints[i].record && Extract(prints[i]) < 0) prints[i].record = nullptr;
   });
@@ -111,7 +115,7 @@ Result Measure(std::vector<Print>& prints) {
     }
   }
 
-  start = std::chrono::steady_clock::now();
+  const auto start = std::chrono::steady_clock::now();
   const KRef<KFMatcher> matcher = Prepare(prints[0]);
   KInt32 matchCount = 0;
   while (Seconds(start) < 0.5)
