@@ -33,9 +33,9 @@ enum class KFBranchEnd { Limit, RidgeEnd, Fork, Junction, Border };
 struct KFBranch {  // a line away from a pixel, which is not part of it
   static constexpr KInt32 capacity = 64;
 
+  KFPixel pixels[capacity];
   KInt32 length = 0;
   KFBranchEnd end = KFBranchEnd::Limit;
-  KFPixel pixels[capacity];
 
   KFPixel Last() const { return pixels[length - 1]; }
 };

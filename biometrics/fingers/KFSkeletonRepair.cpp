@@ -61,6 +61,8 @@ struct Fork {
 
   void Trace(KFSkeleton& skeleton, KFPixel from, KInt32 length) {
     at = from;
+    branchCount = 0;
+    if (!skeleton.Inside(2).Holds(from)) return;  // lines that leave the image at once have no direction
     branchCount = KFTraceBranches(skeleton, from, {length, skeleton.Inside(1)}, branches);
     for (KInt32 i = 0; i < branchCount; i++) directions[i] = KFStrokeDirection(from, branches[i].Last());
   }

@@ -184,3 +184,13 @@ TEST(KFSkeletonTest, TakesAwayLoopsAndBridges) {
   KFCleanSkeleton(skeleton, orientation, kfFullSkeletonRules);
   EXPECT_NE(skeleton.IsRidge({55, 67}), skeleton.IsRidge({55, 73}));  // one way is left
 }
+
+TEST(KFSkeletonTest, LeavesAloneWhatForksAtTheBorder) {
+  KFWorkImage image = KFTestImageOf(size, size, kfNoRidge);
+  KFTestDrawLine(image, {25, 30}, {25, 90});
+  KFTestDrawLine(image, {1, 60}, {25, 60});
+  image[59][0] = image[61][0] = kfRidge;
+  KFSkeleton skeleton = SkeletonOf(image);
+  KFCleanSkeleton(skeleton, KFTestImageOf(size, size, 0), kfFullSkeletonRules);
+  EXPECT_TRUE(IsLike(skeleton, image));
+}
