@@ -9,6 +9,7 @@
 namespace {
 
 HKModule firstModule, lastModule;         // guarded by the core's lock
+HKModule endedModules;                    // who still holds one may ask it for its name
 KResult (*endingProc)(HKModule hModule);  // likewise
 
 struct Registration {  // under way
@@ -255,6 +256,7 @@ KResult KModulesEnd(KBoolean partial) {
     if (!partial && endingProc) KKeepFirst(result, endingProc(hModule));
     KKeepFirst(result, End(*hModule, partial));
     if (!partial) hModule->variable->store(nullptr, std::memory_order_release);
+    hModule->previous = std::exchange(endedModules, hModule);
   }
   return result;
 }
