@@ -6,5 +6,5 @@ static constexpr KModuleOfProc dependences[] = {KCoreModuleOf, KMediaModuleOf};
 
 K_MODULE_GETTER(KBiometricsModuleOf, .name = u"KBiometrics", .title = u"Zovilant Biometrics 12.1",
                 .product = u"Zovilant Biometrics", .company = u"Zovilant", .id = u"Biometrics",
-                .nativeId = u"KBiometrics", .version = {12, 1, 0, 0}, .options = 36,
+                .nativeId = u"KBiometrics", .version = {12, 1, 0, 0}, .options = kmoUnicode | kmoLib,
                 .dependences = dependences)

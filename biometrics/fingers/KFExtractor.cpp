@@ -214,9 +214,8 @@ KResult ExtractFeatures(const KFExtractor& extractor, const KFSourceImage& sourc
 
 // The better the variants of a finger's image agree, the better the finger.
 KResult RateBySelfMatch(const KFExtractor& extractor, KFRecord& record) {
-  constexpr KUInt32 saveFlags = 0x20000000;  // in the format that all matchers read
   KRef<KBuffer> buffer;
-  K_TRY(KObjectSaveToMemoryN(&record, saveFlags, buffer.Out()));
+  K_TRY(KObjectSaveToMemoryN(&record, KFR_SAVE_V2, buffer.Out()));
   KRef<KFMatcher> matcher;
   K_TRY(KfmCreate(matcher.Out()));
   K_TRY(KfmSetMode(matcher, extractor.mode));

@@ -102,7 +102,7 @@ constexpr KMember properties[] = {
 };
 
 KResult Load(KFMatcher::Side& side, const void* pBuffer, KSizeType size, bool usesRidgeCounts) {
-  constexpr KUInt32 readFlags = 0x60000;  // nothing but what matching needs
+  constexpr KUInt32 readFlags = KFR_SKIP_SINGULAR_POINTS | KFR_SKIP_BLOCK_ORIENTATIONS;
   const HKFRecord hRecord = side.record;
   K_TRY(KFRecordReadFromMemory(hRecord, pBuffer, size, readFlags, nullptr));
   if (hRecord->IsPalm()) return KErrorReportW(keArgument, u"pBuffer holds a palm record", u"pBuffer");

@@ -25,7 +25,7 @@ bool IsSet(const char* variable) { return platform::GetVariable(variable, nullpt
 
 K_MODULE_GETTER(KCoreModuleOf, .name = u"KCore", .title = u"Zovilant Core 12.1", .product = u"Zovilant Core",
                 .company = u"Zovilant", .id = u"Core", .nativeId = u"KCore", .version = {12, 1, 0, 0},
-                .options = 36)
+                .options = kmoUnicode | kmoLib)
 K_STATIC_TYPE(KCore)
 
 platform::RecursiveLock& KCoreLock() { return lock; }
