@@ -11,11 +11,11 @@
 #include <thread>
 #include <vector>
 
-#include "biometrics/fingers/KFExtractor.h"
-#include "biometrics/fingers/KFMatcher.h"
+#include "biometrics/fingers/extraction/KFExtractor.h"
+#include "biometrics/fingers/matching/KFMatcher.h"
 #include "core/object/KError.h"
-#include "core/services/KObjectSaving.h"
-#include "core/services/KPath.h"
+#include "core/services/streams/KObjectSaving.h"
+#include "core/services/system/KPath.h"
 #include "examples/verify/KPrintImage.h"
 
 namespace {

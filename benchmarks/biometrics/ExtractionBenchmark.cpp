@@ -3,13 +3,13 @@
 
 #include <benchmark/benchmark.h>
 
-#include "biometrics/fingers/KFBinarization.h"
-#include "biometrics/fingers/KFContrast.h"
-#include "biometrics/fingers/KFExtractor.h"
-#include "biometrics/fingers/KFForeground.h"
-#include "biometrics/fingers/KFMinutiaDetection.h"
-#include "biometrics/fingers/KFOrientation.h"
-#include "biometrics/fingers/KFRidgeSmoothing.h"
+#include "biometrics/fingers/extraction/KFBinarization.h"
+#include "biometrics/fingers/extraction/KFContrast.h"
+#include "biometrics/fingers/extraction/KFExtractor.h"
+#include "biometrics/fingers/extraction/KFForeground.h"
+#include "biometrics/fingers/extraction/KFMinutiaDetection.h"
+#include "biometrics/fingers/extraction/KFOrientation.h"
+#include "biometrics/fingers/extraction/KFRidgeSmoothing.h"
 #include "examples/verify/KPrintImage.h"
 
 namespace {

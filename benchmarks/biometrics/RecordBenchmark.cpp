@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "biometrics/model/KFRecordStorage.h"
-#include "core/services/KObjectSaving.h"
+#include "core/services/streams/KObjectSaving.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "core/services/KList.h"
-#include "core/services/KMonitor.h"
+#include "core/services/lists/KList.h"
+#include "core/services/threads/KMonitor.h"
 
 // With one thread the standard library counts without atomic operations; programs like ours have more.
 [[maybe_unused]] static const bool hasMoreThreads = (std::thread([] { pause(); }).detach(), true);

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "core/services/KCrc32C.h"
+#include "core/services/streams/KCrc32C.h"
 
 template <class Sum>
 static void Run(benchmark::State& state, Sum sum) {

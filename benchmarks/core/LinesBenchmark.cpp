@@ -6,8 +6,8 @@
 #include <fstream>
 #include <string>
 
-#include "core/services/KFileStream.h"
-#include "core/services/KStreamReader.h"
+#include "core/services/streams/KFileStream.h"
+#include "core/services/text/KStreamReader.h"
 
 namespace {
 

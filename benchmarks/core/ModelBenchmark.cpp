@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "core/services/KDataFile.h"
-#include "core/services/KHash.h"
+#include "core/services/models/KDataFile.h"
+#include "core/services/streams/KHash.h"
 
 namespace {
 

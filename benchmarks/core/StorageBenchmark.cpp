@@ -5,9 +5,9 @@
 #include <cstdio>
 #include <string>
 
-#include "core/services/KBinaryReader.h"
-#include "core/services/KBinaryWriter.h"
-#include "core/services/KFileStream.h"
+#include "core/services/streams/KBinaryReader.h"
+#include "core/services/streams/KBinaryWriter.h"
+#include "core/services/streams/KFileStream.h"
 
 namespace {
 

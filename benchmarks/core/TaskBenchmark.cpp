@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-#include "core/services/KTaskProcessor.h"
+#include "core/services/tasks/KTaskProcessor.h"
 
 namespace {
 

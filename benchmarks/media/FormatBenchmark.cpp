@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/image/KImageReader.h"
 #include "media/image/KImageWriter.h"
 

@@ -5,7 +5,7 @@
 #include "biometrics/model/KBiometricTypes.h"
 #include "biometrics/model/KFPosition.h"
 #include "biometrics/model/KFSubRecord.h"
-#include "core/services/KCollection.h"
+#include "core/services/lists/KCollection.h"
 
 enum : KUInt32 {                           // kept by a record from its creation on
   KFR_UNBOUNDED_COORDINATES = 0x00080000,  // features may lie outside the image

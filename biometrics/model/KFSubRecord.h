@@ -4,7 +4,7 @@
 #pragma once
 
 #include "biometrics/model/KFNeighbors.h"
-#include "core/services/KList.h"
+#include "core/services/lists/KList.h"
 
 struct KFRecord;
 using HKFRecord = KFRecord*;

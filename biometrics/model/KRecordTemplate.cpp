@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/services/KObjectSaving.h"
+#include "core/services/streams/KObjectSaving.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "biometrics/model/KStoredTemplate.h"
-#include "core/services/KList.h"
+#include "core/services/lists/KList.h"
 
 inline constexpr KInt32 kMaxTemplateRecordCount = 255;
 

@@ -2,7 +2,7 @@
 
 #include "biometrics/model/KFBytes.h"
 #include "core/object/KError.h"
-#include "core/services/KObjectSaving.h"
+#include "core/services/streams/KObjectSaving.h"
 
 static constexpr KUInt8 version = 0x10;
 

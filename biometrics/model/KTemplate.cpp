@@ -4,7 +4,7 @@
 
 #include "biometrics/model/KFBytes.h"
 #include "core/object/KError.h"
-#include "core/services/KObjectSaving.h"
+#include "core/services/streams/KObjectSaving.h"
 
 namespace {
 

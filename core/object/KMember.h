@@ -217,7 +217,7 @@ constexpr KEventMember KEventOf(const KWChar* name) {
           [](HKObject hObject, HKCallback hCallback) { return remove(static_cast<T*>(hObject), hCallback); }};
 }
 
-// A row over the operations of a collection; K_COLLECTION_OF (core/services/KCollection.h) names them all.
+// A row over the operations of a collection; K_COLLECTION_OF (core/services/lists) names them all.
 template <auto getCount, auto get, auto getCapacity = nullptr, auto setCapacity = nullptr, auto set = nullptr,
           auto insert = nullptr, auto removeAt = nullptr, auto clear = nullptr>
 constexpr KCollectionMember KCollectionOf(const KWChar* name) {

@@ -3,7 +3,7 @@
 //
 // To add an object type: derive a struct from its base, say K_DECLARE_TYPE(KNew) in the header, and
 // K_OBJECT_TYPE(KNew, KBase) in the source file, with `.properties = ` a table of KPropertyOf rows.
-// core/services/KStopwatch is a model.
+// core/services/system/KStopwatch is a model.
 
 #pragma once
 

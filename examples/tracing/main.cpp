@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "core/services/KTraceSource.h"
+#include "core/services/tracing/KTraceSource.h"
 
 static KResult UseDoor(const KText& name) {
   KRef<KTraceSource> source;

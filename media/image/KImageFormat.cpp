@@ -1,9 +1,9 @@
 #include "media/image/KImageFormat.h"
 
 #include "core/object/KType.h"
-#include "core/services/KBinaryReader.h"
-#include "core/services/KFileStream.h"
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KBinaryReader.h"
+#include "core/services/streams/KFileStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/image/KImage.h"
 #include "media/image/KImageReader.h"
 #include "media/image/KImageWriter.h"

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "core/services/KStream.h"
+#include "core/services/streams/KStream.h"
 #include "media/image/KImage.h"
 #include "media/image/KImageFormat.h"
 

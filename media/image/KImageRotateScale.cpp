@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/services/KList.h"
+#include "core/services/lists/KList.h"
 #include "media/image/KResampler.h"
 
 namespace {

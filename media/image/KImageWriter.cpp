@@ -1,8 +1,8 @@
 #include "media/image/KImageWriter.h"
 
 #include "core/object/KType.h"
-#include "core/services/KFileStream.h"
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KFileStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/image/KImageRotateFlip.h"
 
 static constexpr KMember properties[] = {KPropertyOf<KImageWriterGetFormat>(u"Format")};

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/image/KImage.h"
 #include "media/image/KImageFormat.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/base/KVectorised.h"
-#include "core/services/KList.h"
+#include "core/services/lists/KList.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/object/KBuffer.h"
-#include "core/services/KBinaryReader.h"
+#include "core/services/streams/KBinaryReader.h"
 #include "media/image/KPixelFormat.h"
 
 K_ENUM(BmpVersion, "BMPV", None = 0, One = 1, Two = 2, One_OS_2 = 3, Three = 4, Two_OS_2 = 5, Four = 6,

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/formats/bmp/BmpRuns.h"
 #include "media/image/KPixelFormatConversion.h"
 

@@ -1,7 +1,7 @@
 #include "media/formats/bmp/BmpReader.h"
 
 #include "core/object/KType.h"
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/bmp/BmpInfo.h"
 #include "media/formats/bmp/BmpPixels.h"

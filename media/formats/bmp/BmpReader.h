@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/services/KBinaryReader.h"
+#include "core/services/streams/KBinaryReader.h"
 #include "media/image/KImageReader.h"
 
 struct BmpReader final : KImageReader {

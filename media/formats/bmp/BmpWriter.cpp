@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/object/KType.h"
-#include "core/services/KBinaryWriter.h"
+#include "core/services/streams/KBinaryWriter.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/bmp/BmpInfo.h"
 #include "media/image/KImageRows.h"

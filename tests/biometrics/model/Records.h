@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "biometrics/model/KFRecord.h"
-#include "core/services/KObjectSaving.h"
+#include "core/services/streams/KObjectSaving.h"
 #include "tests/KTest.h"
 
 using Bytes = std::vector<KUInt8>;

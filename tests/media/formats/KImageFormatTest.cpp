@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "media/formats/png/PngInfo.h"
 #include "media/image/KImageRotateFlip.h"
 #include "tests/media/formats/FormatTest.h"

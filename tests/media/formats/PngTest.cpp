@@ -1,7 +1,7 @@
 #include "media/formats/png/PngInfo.h"
 
 #include "core/object/KProperty.h"
-#include "core/services/KMemoryStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "tests/media/formats/FormatTest.h"
 
 namespace {

@@ -1,0 +1,163 @@
+#include "biometrics/fingers/extraction/KFMinutiaDetection.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "biometrics/fingers/extraction/KFRidgeCounts.h"
+#include "biometrics/fingers/extraction/KFRidgeTracing.h"
+#include "biometrics/fingers/extraction/KFSkeletonRepair.h"
+#include "biometrics/model/KFRecord.h"
+
+namespace {
+
+constexpr KInt32 sharpestWidestAngle = 63;  // a fork whose branches all leave to one side is none
+
+// Between the two branches that lie closest; -1 when the lines don't form a fork.
+KInt32 ForkDirection(KFSkeleton& skeleton, KFPixel at, const KFSkeletonRules& rules) {
+  constexpr KInt32 crowdedSteps = 3;
+  KFBranch branches[kfMaxBranches];
+  const KFTraceLimits limits{rules.endTrace, skeleton.Inside(1), crowdedSteps};
+  if (KFTraceBranches(skeleton, at, limits, branches) != 3) return -1;
+  KInt32 directions[3];
+  for (KInt32 i = 0; i < 3; i++) {
+    if (branches[i].length < rules.minForkTrace) return -1;
+    directions[i] = KFStrokeDirection(at, branches[i].Last());
+  }
+  struct Couple {
+    KInt32 a, b, distance;
+  };
+  Couple couples[] = {{0, 1, 0}, {1, 2, 0}, {0, 2, 0}};
+  for (Couple& c : couples) c.distance = KFCircularDistance(directions[c.a], directions[c.b]);
+  Couple closest = couples[0].distance < couples[1].distance ? couples[0] : couples[1];
+  if (couples[2].distance < closest.distance) closest = couples[2];
+  const KInt32 widest = std::max({couples[0].distance, couples[1].distance, couples[2].distance});
+  if (closest.distance == 0 || widest <= sharpestWidestAngle) return -1;
+  const KInt32 a = directions[closest.a], b = directions[closest.b], gap = std::abs(a - b);
+  return gap <= 128 ? (a + b) / 2 : (std::max(a, b) + (256 - gap) / 2) % 256;
+}
+
+// Calls visit(value) for the pixels of the window around a minutia that lie in the image; gives their number.
+template <class Visit>
+KInt32 ForWindow(const KFWorkImage& image, const KFMinutia& m, KInt32 radius, Visit visit) {
+  const KInt32 left = std::max(0, m.x - radius), right = std::min(image.Width() - 1, m.x + radius),
+               top = std::max(0, m.y - radius), bottom = std::min(image.Height() - 1, m.y + radius);
+  for (KInt32 y = top; y <= bottom; y++) {
+    const KUInt8* row = image[y];
+    for (KInt32 x = left; x <= right; x++) visit(row[x]);
+  }
+  return std::max(0, right - left + 1) * std::max(0, bottom - top + 1);
+}
+
+KUInt8 QualityOf(const KFWorkImage& coherence, const KFMinutia& m, KInt32 radius) {
+  KInt32 sum = 0;
+  const KInt32 count = ForWindow(coherence, m, radius, [&](KUInt8 value) { sum += value; });
+  const KInt32 quality = count ? (sum * 200 + count * 255) / (count * 510) : 0;
+  return KUInt8(std::max(1, quality));
+}
+
+KUInt8 CurvatureOf(const KFWorkImage& orientation, const KFMinutia& m, KInt32 radius) {
+  const KInt32 own = orientation[m.y][m.x] & 0x7F;
+  KInt32 sum = 0;
+  const KInt32 count = ForWindow(orientation, m, radius, [&](KUInt8 value) {
+    const KInt32 distance = std::abs((value & 0x7F) - own);
+    sum += std::min(distance, 128 - distance);
+  });
+  return KUInt8(count ? sum * 255 / (count * 64) : 0);
+}
+
+KResult DetectMinutiae(KFSkeleton& skeleton, const KFMinutiaSources& sources, KFSubRecord& subRecord,
+                       const KFSkeletonRules& rules) {
+  K_TRY(subRecord.minutiae.Clear());
+  K_TRY(subRecord.neighbors.Clear());
+  KResult result = 0;
+  KFForEachNode(skeleton, sources.orientation, 2, [&](KFPixel p, KInt32 lineCount) {
+    if (result < 0 || (lineCount != 1 && lineCount != 3)) return;
+    const bool isEnding = lineCount == 1;
+    const KInt32 direction = isEnding ? KFEndingDirection(skeleton, p, rules.endTrace, rules.minEndTrace)
+                                      : ForkDirection(skeleton, p, rules);
+    if (direction < 0) return;
+    const auto type = isEnding ? KFMinutiaType::End : KFMinutiaType::Bifurcation;
+    result = subRecord.Add({.x = KUInt16(p.x), .y = KUInt16(p.y), .type = type, .angle = KUInt8(direction)});
+  });
+  return result;
+}
+
+void DescribeMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord, const KFSkeletonRules& rules) {
+  const KFMinutiaFormat format = subRecord.record->minutiaFormat;
+  for (KFMinutia& m : subRecord.minutiae) {
+    if (KHas(format, KFMinutiaFormat::HasQuality))
+      m.quality = QualityOf(sources.coherence, m, rules.qualityRadius);
+    if (KHas(format, KFMinutiaFormat::HasCurvature))
+      m.curvature = CurvatureOf(sources.orientation, m, rules.curvatureRadius);
+    if (KHas(format, KFMinutiaFormat::HasG)) m.g = sources.density[m.y][m.x];
+  }
+}
+
+// Two minutiae that noise made of one flaw.
+bool AreFlaw(const KFMinutia& a, const KFMinutia& b, const KFSkeletonRules& rules) {
+  const KInt32 dx = a.x - b.x, dy = a.y - b.y, squared = dx * dx + dy * dy;
+  if (rules.isHalf) return std::abs(dx) < rules.pairDistance && std::abs(dy) < rules.pairDistance;
+  const bool areForks = a.type == KFMinutiaType::Bifurcation && b.type == KFMinutiaType::Bifurcation;
+  const KInt32 reach = areForks ? rules.forkPairDistance : rules.pairDistance;
+  return squared < reach * reach && std::abs(((a.angle - b.angle) & 0xFF) - 128) < rules.pairTolerance;
+}
+
+bool IsNearBackground(const KFWorkImage& orientation, const KFMinutia& m, KInt32 margin) {
+  if (m.x < margin || m.y < margin || m.x + margin >= orientation.Width() ||
+      m.y + margin >= orientation.Height())
+    return true;
+  KUInt8 bits = 0;
+  ForWindow(orientation, m, margin, [&](KUInt8 value) { bits |= value; });
+  return bits & kfBackground;
+}
+
+KResult FilterMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord,
+                       const KFSkeletonRules& rules) {
+  KListOf<KFMinutia>& minutiae = subRecord.minutiae;
+  const KInt32 count = minutiae.count;
+  KListOf<KUInt8> areMarked;
+  K_TRY(areMarked.SetCount(count));
+  for (KInt32 i = 0; i < count; i++) {
+    KInt32 near = 0;
+    for (KInt32 k = 0; k < count; k++) {
+      const KInt32 dx = minutiae[i].x - minutiae[k].x, dy = minutiae[i].y - minutiae[k].y;
+      near += k != i && dx * dx + dy * dy < rules.crowdRadius * rules.crowdRadius;
+    }
+    areMarked[i] = near > rules.crowdLimit;
+  }
+  for (KInt32 i = 0; i < count; i++)
+    for (KInt32 k = i + 1; k < count && !areMarked[i]; k++)
+      if (!areMarked[k] && AreFlaw(minutiae[i], minutiae[k], rules)) areMarked[i] = areMarked[k] = true;
+  KInt32 kept = 0;
+  for (KInt32 i = 0; i < count; i++) {
+    const KFMinutia& m = minutiae[i];
+    if (areMarked[i] || m.x > sources.limits.maxX || m.y > sources.limits.maxY ||
+        IsNearBackground(sources.orientation, m, rules.margin))
+      continue;
+    minutiae[kept++] = m;
+  }
+  kept = std::min(kept, sources.limits.maxMinutiaCount);
+  K_TRY(minutiae.SetCount(kept));
+  return subRecord.neighbors.SetCount(kept);
+}
+
+}  // namespace
+
+KResult KFExtractSubRecordMinutiae(const KFWorkImage& binary, const KFMinutiaSources& sources,
+                                   const KFSkeletonRules& rules, KFSkeleton& skeleton,
+                                   HKFSubRecord hSubRecord) {
+  K_SUB_RECORD(hSubRecord);
+  K_TRY(skeleton.Load(binary, sources.showsValleys));
+  skeleton.Thin(rules.thinningIterations);
+  KFBridgeRidgeGaps(skeleton, sources.orientation, rules);
+  KFCleanSkeleton(skeleton, sources.orientation, rules);
+  K_TRY(DetectMinutiae(skeleton, sources, *hSubRecord, rules));
+  K_TRY(FilterMinutiae(sources, *hSubRecord, rules));
+  DescribeMinutiae(sources, *hSubRecord, rules);
+  if (KFRidgeCountsTypeGetSectorCount(hSubRecord->record->ridgeCountsType) > 0)
+    K_TRY(KFComputeRidgeCounts(skeleton, hSubRecord, rules));
+  if (sources.showsValleys)
+    for (KFMinutia& m : hSubRecord->minutiae)
+      m.type = m.type == KFMinutiaType::End ? KFMinutiaType::Bifurcation : KFMinutiaType::End;
+  return 0;
+}

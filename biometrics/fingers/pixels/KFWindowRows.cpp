@@ -1,0 +1,52 @@
+#include "biometrics/fingers/pixels/KFWindowRows.h"
+
+#include "core/base/KVectorised.h"
+
+// How many of `length` pixels lie within the radius of one of them.
+static KInt32 CountWithin(KInt32 position, KInt32 length, KInt32 radius) {
+  return std::min(position, radius) + 1 + std::min(length - 1 - position, radius);
+}
+
+K_VECTORISED static void AddRow(const KUInt8* row, KInt32 width, KUInt16* columns) {
+  for (KInt32 x = 0; x < width; x++) columns[x] += row[x];
+}
+K_VECTORISED static void SubtractRow(const KUInt8* row, KInt32 width, KUInt16* columns) {
+  for (KInt32 x = 0; x < width; x++) columns[x] -= row[x];
+}
+
+// Half a unit more than the sum stays clear of whole numbers, so that an inexact share does no harm.
+K_VECTORISED static void FindMeans(const KInt32* sums, const KDouble* shares, KInt32 width, KUInt8* means) {
+  for (KInt32 x = 0; x < width; x++) means[x] = KUInt8(KInt32((sums[x] + 0.5) * shares[x]));
+}
+
+KResult KFWindowRows::Init(const KFWorkImage& image, KInt32 windowRadius) {
+  width = image.Width();
+  height = image.Height();
+  radius = windowRadius;
+  K_TRY(columns.Init(width, radius));
+  K_TRY(kept.SetCount(std::min(2 * radius + 1, height) * width));
+  K_TRY(sums.SetCount(width));
+  K_TRY(shares.SetCount(width));
+  return means.SetCount(width);
+}
+
+void KFWindowRows::Enter(const KUInt8* values) {
+  const KInt32 size = 2 * radius + 1;
+  KUInt8* place = kept.begin() + entered % size * width;
+  if (entered >= size) SubtractRow(place, width, columns.begin());
+  if (!values) return;
+  AddRow(values, width, columns.begin());
+  std::copy_n(values, width, place);
+}
+
+void KFWindowRows::FindShares() {
+  const KInt32 rows = CountWithin(row, height, radius);
+  if (rows == rowsInWindow) return;
+  rowsInWindow = rows;
+  for (KInt32 x = 0; x < width; x++) shares[x] = 1.0 / (rows * CountWithin(x, width, radius));
+}
+
+const KUInt8* KFWindowRows::Divide(const KInt32* rowSums) {
+  FindMeans(rowSums, shares.begin(), width, means.begin());
+  return means.begin();
+}

@@ -1,6 +1,0 @@
-#include "core/services/KMonitor.h"
-
-#include "core/object/KType.h"
-
-K_TYPE_GETTER(KMonitor, .kind = ktkStruct)
-K_TYPE_GETTER(KRWLock, .kind = ktkStruct)

@@ -1,0 +1,168 @@
+#include "core/services/models/KDataFileManager.h"
+
+#include <algorithm>
+
+#include "core/base/KStringOperations.h"
+#include "core/services/system/KPath.h"
+
+namespace {
+
+KMonitor instanceLock = KMonitorReady;
+HKDataFileManager instance;
+
+HKDataRecord* Handles(const KListOf<KRef<KDataRecord>>& records) {
+  static_assert(sizeof(KRef<KDataRecord>) == sizeof(HKDataRecord));
+  return reinterpret_cast<HKDataRecord*>(records.items);
+}
+
+// A file that can't be used stays out, and keeps no other one out.
+bool IsPassedOver(KResult result) {
+  constexpr KInt32 reported[] = {keFormat, keEndOfStream, keFileNotFound, keDirectoryNotFound};
+  if (result == keSecurity) return true;
+  if (std::ranges::find(reported, result.code) == std::end(reported)) return false;
+  KErrorSuppressed(result);
+  return true;
+}
+
+using Files = KListOf<KRef<KDataFile>>;
+
+KResult AddFile(Files& found, const KText& path) {
+  KRef<KDataFile> file;
+  if (const KResult result = KDataFileCreateFromFile(path, nullptr, file.Out()); result < 0)
+    return IsPassedOver(result) ? KResult(0) : result;
+  return found.Add(file);
+}
+
+KResult AddDirectory(Files& found, const KText& directory, KInt32 depth) {
+  KListOf<KRef<KString>> files, directories;
+  KResult result = KDirectoryGetFiles(directory, &files);
+  if (result >= 0 && depth > 0) result = KDirectoryGetDirectories(directory, &directories);
+  if (result < 0) return IsPassedOver(result) ? KResult(0) : result;
+  KRef<KString> path;
+  for (const KRef<KString>& name : files) {
+    KBoolean isDataFile;
+    K_TRY(KStringEndsWith(name, u".kdf", true, &isDataFile));
+    if (!isDataFile) continue;
+    K_TRY(KPathCombine(directory, name, path.Out()));
+    K_TRY(AddFile(found, path));
+  }
+  for (const KRef<KString>& name : directories) {
+    K_TRY(KPathCombine(directory, name, path.Out()));
+    K_TRY(AddDirectory(found, path, depth - 1));
+  }
+  return 0;
+}
+
+KResult Start() {
+  KRef<KDataFileManager> manager;
+  K_TRY(KCreate(manager.Out()));
+  KRef<KString> program, directory;
+  K_TRY(KEnvironmentGetExecutablePath(program.Out()));
+  K_TRY(KPathGetDirectory(program, directory.Out()));
+  if (!KStringIsNullOrEmpty(directory)) K_TRY(KDataFileManagerSearch(manager, directory));
+  KModulesSetEnding([](HKModule hModule) { return KDataFileManagerUnloadModule(hModule->variable); });
+  instance = manager.Detach();
+  return 0;
+}
+
+// At shut-down, when nobody else is left.
+KResult End() { return KRelease(std::exchange(instance, nullptr)); }
+
+// The record's data file, when it still is what it was at the search; else no stream.
+KResult OpenSource(const KDataFileManager& manager, const KDataRecord& record, HKStream* phStream) {
+  KRef<KStream> stream;
+  KRef<KDataFile> file;
+  const KResult result = record.buffer ? KDataFileCreateFromBuffer(record.buffer, stream.Out(), file.Out())
+                                       : KDataFileCreateFromFile(record.fileName, stream.Out(), file.Out());
+  if (result == keFileNotFound) {
+    KErrorSuppressed(result);
+    return 0;
+  }
+  K_TRY(result);
+  for (const KRef<KDataFile>& known : manager.files) {
+    KBoolean isSame;
+    K_TRY(known->Equals(file, &isSame));
+    if (!isSame) continue;
+    *phStream = stream.Detach();
+    return 0;
+  }
+  return 0;
+}
+
+}  // namespace
+
+K_OBJECT_TYPE(KDataFileManager, KObject, .finalize = End)
+
+KResult KDataFileManagerGet(HKDataFileManager* phValue) {
+  K_NOT_NULL(phValue);
+  const KMonitorGuard guard(instanceLock);
+  if (!instance) K_TRY(Start());
+  *phValue = KRef(instance).Detach();
+  return 0;
+}
+
+KResult KDataFileManagerSearch(HKDataFileManager hManager, const KText& programDirectory) {
+  K_NOT_NULL(hManager);
+  Files found;
+  K_TRY(AddDirectory(found, programDirectory, 1));
+  for (const KWChar* relative : {u"../Data", u"../../Data"}) {
+    KRef<KString> directory;
+    K_TRY(KPathCombine(programDirectory, relative, directory.Out()));
+    KBoolean exists;
+    K_TRY(KDirectoryExists(directory, &exists));
+    if (!exists) continue;
+    K_TRY(AddDirectory(found, directory, 0));
+    break;
+  }
+  const KMonitorGuard guard(hManager->lock);
+  K_TRY(hManager->files.AddRange(found.Span()));
+  for (const KRef<KDataFile>& file : found) K_TRY(hManager->records.AddRange(file->records.Span()));
+  return KDataRecordsSort(Handles(hManager->records), hManager->records.count);
+}
+
+KResult KDataFileManagerLoadRecord(HKDataFileManager hManager, const KText& hId, KUInt16 version,
+                                   KDataLoadProc pLoadProc, void* pParam, KModuleOfProc pModuleOf,
+                                   HKObject* phObject, KBoolean* pLoaded) {
+  K_NOT_NULL(hManager);
+  K_NOT_NULL(hId);
+  K_NOT_NULL(pLoadProc);
+  if (phObject) *phObject = nullptr;
+  if (pLoaded) *pLoaded = false;
+  KRef<KDataRecord> key;
+  K_TRY(KDataRecordCreate(key.Out()));
+  K_TRY(KDataRecordSetId(key, hId));
+  K_TRY(KDataRecordSetVersion(key, version));
+
+  const KMonitorGuard guard(hManager->lock);
+  auto& records = hManager->records;
+  for (;;) {
+    KInt32 index;
+    K_TRY(KDataRecordsFind(Handles(records), records.count, key, &index));
+    if (index < 0) return 0;
+    const KRef<KDataRecord> record = records[index];
+    KRef<KObject> object;
+    K_TRY(KDataRecordGetLoadedObject(record, pLoadProc, pParam, object.Out()));
+    if (!object) {
+      KRef<KStream> stream;
+      K_TRY(OpenSource(*hManager, *record, stream.Out()));
+      if (!stream) {
+        K_TRY(records.RemoveAt(index));
+        continue;
+      }
+      K_TRY(KDataRecordLoad(record, stream, pLoadProc, pParam, pModuleOf, object.Out()));
+      if (pLoaded) *pLoaded = true;
+    }
+    if (phObject) *phObject = object.Detach();
+    return 0;
+  }
+}
+
+KResult KDataFileManagerUnloadModule(const std::atomic<HKModule>* pModuleVar) {
+  K_NOT_NULL(pModuleVar);
+  const KMonitorGuard guard(instanceLock);
+  if (!instance) return 0;
+  const KMonitorGuard managerGuard(instance->lock);
+  for (const KRef<KDataRecord>& record : instance->records)
+    K_TRY(KDataRecordRemoveLoadedObject(record, pModuleVar->load()));
+  return 0;
+}

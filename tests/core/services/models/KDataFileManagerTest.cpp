@@ -1,0 +1,110 @@
+#include "core/services/models/KDataFileManager.h"
+
+#include "tests/core/services/models/KTestDataFile.h"
+
+namespace {
+
+struct KDataFileManagerTest : testing::Test {
+  const KTestFolder folder;
+  const std::filesystem::path bin = folder.path / "program/bin";
+  KRef<KDataFileManager> manager;
+  KBoolean isLoaded = false;
+
+  void SetUp() override {
+    std::filesystem::create_directories(bin);
+    K_OK(KCreate(manager.Out()));
+  }
+  KResult Search() { return KDataFileManagerSearch(manager, bin.string()); }
+
+  KRef<KObject> Load(const char* id) {
+    KRef<KObject> object;
+    const KDataReadProc<KBuffer> read = KTestReadModel;
+    EXPECT_PRED_FORMAT1(KTestSucceeded, KDataFileManagerLoadRecord(
+                                            manager, id, 0x100, KDataFileManagerRead<KBuffer>,
+                                            reinterpret_cast<void*>(read), nullptr, object.Out(), &isLoaded));
+    return object;
+  }
+  std::string TextOf(const char* id) { return KTestModelText(Load(id)); }
+};
+
+KWeakReference loadedModel;
+K_MODULE_GETTER(
+    ReaderModuleOf, .name = u"Reader", .uninitialize = [](KBoolean) -> KResult {
+      std::fputs(loadedModel.Get() ? "its model is kept" : "its model has gone", stderr);
+      return 0;
+    })
+
+void LoadAndShutDown(const std::filesystem::path& directory) {
+  KRef<KDataFileManager> manager;
+  KRef<KBuffer> model;
+  KResult result = KDataFileManagerGet(manager.Out());
+  KKeepFirst(result, KDataFileManagerSearch(manager, directory.string()));
+  KKeepFirst(result,
+             KDataFileManagerLoadRecordW(u"model", 0x100, KTestReadModel, ReaderModuleOf, model.Out()));
+  KKeepFirst(result, loadedModel.Set(model));
+  model = nullptr;
+  const bool isKept = loadedModel.Get() != nullptr;
+  KKeepFirst(result, KCoreShutdown(false));
+  _exit(result < 0 || !isKept);
+}
+
+}  // namespace
+
+TEST_F(KDataFileManagerTest, FindsWhatCameWithTheProgram) {
+  const std::string broken = KTestDataFile({{"broken", 0x100, "payload"}});
+  KTestWriteFile(bin / "a.kdf", broken.substr(0, 60));
+  KTestWriteFile(bin / "b.KDF", KTestDataFile({{"beside", 0x100, "1"}}));
+  KTestWriteFile(bin / "c.kdf", broken.substr(0, broken.size() - 1));
+  KTestWriteFile(bin / "d.kdf", "no data file");
+  KTestWriteFile(bin / "e.kdf.old", KTestDataFile({{"old", 0x100, "2"}}));
+  KTestWriteFile(bin / "sub/f.kdf", KTestDataFile({{"below", 0x100, "3"}}));
+  KTestWriteFile(bin / "sub/sub/g.kdf", KTestDataFile({{"deep", 0x100, "4"}}));
+  KTestWriteFile(folder.path / "Data/h.kdf", KTestDataFile({{"above", 0x100, "5"}}));
+  std::filesystem::create_symlink("nowhere", bin / "i.kdf");
+  K_OK(Search());
+  const std::pair<const char*, const char*> expected[] = {
+      {"broken", "none"}, {"beside", "1"}, {"old", "none"}, {"below", "3"}, {"deep", "none"}, {"above", "5"}};
+  for (const auto& [id, text] : expected) EXPECT_EQ(TextOf(id), text) << id;
+
+  KTestWriteFile(folder.path / "program/Data/j.kdf", KTestDataFile({{"near", 0x100, "6"}}));
+  K_OK(KCreate(manager.Out()));
+  K_OK(Search());
+  EXPECT_EQ(TextOf("near"), "6");
+  EXPECT_EQ(TextOf("above"), "none");  // the nearer folder stands for both
+}
+
+TEST_F(KDataFileManagerTest, AFailedSearchChangesNothing) {
+  KTestWriteFile(bin / "m.kdf", KTestDataFile({{"m", 0x100, "known"}}));
+  K_OK(Search());
+  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"a", 0x100, "1"}, {"b", 0x100, "2"}}));
+  std::filesystem::create_symlink("b.kdf", bin / "b.kdf");  // leads to itself
+  EXPECT_LT(Search(), 0);
+  EXPECT_EQ(TextOf("m"), "known");
+  EXPECT_EQ(TextOf("a"), "none");
+}
+
+TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
+  KTestWriteFile(bin / "1.kdf", KTestDataFile({{"model", 0x100, "new", 2}}));
+  KTestWriteFile(bin / "2.kdf", KTestDataFile({{"model", 0x100, "old", 1}, {"other", 0x100, "other"}}));
+  K_OK(Search());
+  const KRef<KObject> model = Load("model");
+  EXPECT_EQ(KTestModelText(model), "new");
+  EXPECT_TRUE(isLoaded);
+  std::filesystem::remove(bin / "1.kdf");
+  EXPECT_EQ(HKObject(Load("model")), HKObject(model));
+  EXPECT_FALSE(isLoaded);
+
+  K_OK(KCreate(manager.Out()));
+  KTestWriteFile(bin / "1.kdf", KTestDataFile({{"model", 0x100, "new", 2}}));
+  K_OK(Search());
+  std::filesystem::remove(bin / "1.kdf");
+  EXPECT_EQ(TextOf("model"), "old");  // the newest one that is still there
+  KTestWriteFile(bin / "2.kdf", KTestDataFile({{"model", 0x100, "old", 1}, {"other", 0x100, "OTHER"}}));
+  EXPECT_EQ(TextOf("other"), "none");
+  EXPECT_EQ(KTestLastError(), "none");
+}
+
+TEST_F(KDataFileManagerTest, DropsWhatAModuleLoadedBeforeItEnds) {
+  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"model", 0x100, "payload"}}));
+  EXPECT_EXIT(LoadAndShutDown(bin), testing::ExitedWithCode(0), "^its model has gone$");
+}

@@ -1,0 +1,43 @@
+#include "core/services/plugins/KDynamicBindings.h"
+
+#include "tests/KTest.h"
+
+namespace {
+
+struct Table {
+  unsigned long (*crc32)(unsigned long, const void*, unsigned);
+  void (*missing)();
+  const char* (*zlibVersion)();
+};
+
+constexpr KDynamicSymbol all[] = {{u"crc32"}, {u"notThere", true}, {u"zlibVersion"}},
+                         tooMany[] = {{u"crc32"}, {u"notThere"}, {u"zlibVersion"}};
+
+}  // namespace
+
+TEST(KDynamicBindingsTest, FillsTheTableByNames) {
+  KRef<KDynamicBindings> bindings;
+  K_OK(KDynamicBindingsCreate(bindings.Out()));
+  Table table{};
+  K_OK(KDynamicBindingsBindW(bindings, u"libz.so.1", u"", all, 3, &table));
+  EXPECT_EQ(table.crc32(0, "123456789", 9), 0xCBF43926);
+  EXPECT_EQ(table.missing, nullptr);
+  EXPECT_NE(table.zlibVersion, nullptr);
+  K_FAILS("-28 Required dynamic bindings symbol not found (notThere)",
+          KDynamicBindingsBindW(bindings, u"libz.so.1", u"", tooMany, 3, &table));
+  EXPECT_EQ(table.crc32, nullptr);
+  EXPECT_EQ(table.zlibVersion, nullptr);
+}
+
+TEST(KDynamicBindingsTest, ALibraryMayBeMissing) {
+  KRef<KDynamicBindings> bindings;
+  K_OK(KDynamicBindingsCreate(bindings.Out()));
+  Table table{};
+  KBoolean isLoaded = true;
+  K_OK(KDynamicBindingsBindOptionalW(bindings, u"scanner", u"/nowhere", all, 3, &table, &isLoaded));
+  EXPECT_FALSE(isLoaded);
+  K_FAILS("-27 Module not found (/nowhere/scanner.so)",
+          KDynamicBindingsBindW(bindings, u"scanner", u"/nowhere", nullptr, 0, nullptr));
+  K_OK(KDynamicBindingsBindOptionalW(bindings, u"libz.so.1", nullptr, nullptr, 0, nullptr, &isLoaded));
+  EXPECT_TRUE(isLoaded);
+}

@@ -1,0 +1,123 @@
+#include "core/services/threads/KThread.h"
+
+#include "core/object/KCore.h"
+#include "core/services/threads/KMonitor.h"
+#include "core/services/threads/KTls.h"
+#include "platform/Thread.h"
+#include "tests/KTerminal.h"
+
+static void ShutDownWhileAThreadRuns() {
+  static std::atomic<bool> isShutDown;
+  KRef<KThread> thread;
+  K_OK(KThreadCreate(
+      [](void*) {
+        while (!isShutDown) EXPECT_EQ(KThreadSleep(1), 0);
+        return KResult(0);
+      },
+      nullptr, thread.Out()));
+  K_OK(KCoreShutdown(false));
+  isShutDown = true;
+  K_OK(KThreadJoin(thread));
+  EXPECT_EQ(thread->refCount, 1);
+}
+
+TEST(KThreadTest, AThreadMayOutliveTheCore) {
+  int exitCode;
+  const std::string shown = RunAtTerminal(ShutDownWhileAThreadRuns, &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+}
+
+TEST(KThreadTest, RunsAndIsJoinedByMany) {
+  static std::atomic<KInt32> id;
+  KRef<KThread> thread, self;
+  K_OK(KThreadCreate(
+      [](void*) -> KResult {
+        KRef<KThread> current, same;
+        EXPECT_EQ(KThreadGetCurrent(current.Out()), 0);
+        EXPECT_EQ(KThreadGetCurrent(same.Out()), 0);
+        EXPECT_EQ(current, same);
+        id = current->id.load();
+        return 0;
+      },
+      nullptr, thread.Out()));
+  EXPECT_GT(thread->id, 0);
+  K_OK(KThreadJoin(thread));
+  K_OK(KThreadJoin(thread));
+  EXPECT_EQ(id, thread->id);
+  K_OK(KThreadGetCurrent(self.Out()));
+  EXPECT_EQ(self->id, platform::CurrentThreadId());
+  K_FAILS("-11 hThreadStart is NULL (hThreadStart)",
+          KThreadCreateEx(nullptr, nullptr, nullptr, thread.Out()));
+  K_FAILS("-12 milliseconds is less than zero (milliseconds)", KThreadSleep(-1));
+}
+
+TEST(KThreadTest, ValuesOfAThreadEndWithIt) {
+  static HKTls hTls;
+  K_OK(KTlsAllocObject(&hTls));
+  KRef<KObject> object;
+  K_OK(KCreate(object.Out()));
+  KRef<KThread> thread;
+  K_OK(KThreadCreate(
+      [](void* pObject) -> KResult {
+        EXPECT_EQ(KTlsGetValueFast(hTls), nullptr);
+        return KTlsSetObject(hTls, static_cast<HKObject>(pObject));
+      },
+      HKObject(object), thread.Out()));
+  K_OK(KThreadJoin(thread));
+  EXPECT_EQ(object->refCount, 1);
+  K_OK(KTlsFree(hTls));
+}
+
+TEST(KThreadTest, WaitsEndInTime) {
+  KRef<KSyncEvent> event;
+  K_OK(KSyncEventCreate(true, false, event.Out()));
+  KBoolean isSignalled = true;
+  K_OK(KWaitObjectWaitFor(event, 0, &isSignalled));
+  EXPECT_FALSE(isSignalled);
+  K_FAILS("-12 timeOutMilliseconds is less than minus one (timeOutMilliseconds)",
+          KWaitObjectWaitFor(event, -2, &isSignalled));
+  K_OK(KSyncEventSet(event));
+  K_OK(KWaitObjectWait(event));
+  K_OK(KSyncEventReset(event));
+  K_OK(KWaitObjectWaitFor(event, 1, &isSignalled));
+  EXPECT_FALSE(isSignalled);
+  HKObject hObject;
+  K_FAILS("-10 The specified hType is abstract (hType)", KTypeCreateInstanceOf(KWaitObjectTypeOf, &hObject));
+  HKSemaphore* none = nullptr;
+  K_FAILS("-12 initialCount is less than zero (initialCount)", KSemaphoreCreate(-1, none));
+}
+
+TEST(KThreadTest, AnAbandonedMutexCanBeTakenAgain) {
+  static KRef<KMutex> mutex;
+  K_OK(KMutexCreate(false, mutex.Out()));
+  KRef<KThread> thread;
+  K_OK(KThreadCreate([](void*) { return KWaitObjectWait(mutex); }, nullptr, thread.Out()));
+  K_OK(KThreadJoin(thread));
+  K_FAILS("-25 The wait completed due to an abandoned mutex", KWaitObjectWait(mutex));
+  K_OK(
+      KThreadCreate([](void*) { return KWaitObjectWait(mutex); }, nullptr, thread.Out()));  // nobody holds it
+  K_OK(KThreadJoin(thread));
+  mutex = nullptr;
+}
+
+TEST(KThreadTest, LocksThatWereNeverMadeAreDisposedInPeace) {
+  KMonitor lock = {};
+  KCriticalSectionDispose(&lock);
+  KCriticalSectionInit(&lock);
+  KCriticalSectionEnter(&lock);
+  EXPECT_TRUE(KCriticalSectionTryEnter(&lock));  // by its own thread
+  KCriticalSectionLeave(&lock);
+  KCriticalSectionLeave(&lock);
+  KCriticalSectionDispose(&lock);
+  KCriticalSectionDispose(&lock);
+  KRWLock shared;
+  KRWLockInit(&shared);
+  KRWLockAcquireShared(&shared);
+  EXPECT_TRUE(KRWLockTryAcquireShared(&shared));
+  EXPECT_FALSE(KRWLockTryAcquireExclusive(&shared));
+  KRWLockReleaseShared(&shared);
+  KRWLockReleaseShared(&shared);
+  EXPECT_TRUE(KRWLockTryAcquireExclusive(&shared));
+  KRWLockReleaseExclusive(&shared);
+  KRWLockDispose(&shared);
+}
