@@ -2,6 +2,7 @@
 
 #include "core/object/KProperty.h"
 #include "core/object/KType.h"
+#include "media/formats/KPixelLength.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/png/PngInfo.h"
 #include "media/formats/png/PngStream.h"
@@ -63,18 +64,7 @@ KResult AddProperties(HPngInfo hInfo, KPixelFormat pixelFormat, const Resolution
   return KObjectSetProperty(hInfo, u"CompressionAlgorithm", KInt32(KImageCompressionAlgorithm::Png));
 }
 
-// Compressed data grow by this factor at most. A header that promises more pixels than the rest of the stream
-// can hold gets no memory.
-constexpr KInt64 maxCompression = 1032;
-
-KResult CheckLength(HKStream hStream, KSizeType rowSize, KUInt32 height) {
-  if (!hStream->canSeek) return 0;
-  KInt64 position, length;
-  K_TRY(KStreamGetPosition(hStream, &position));
-  K_TRY(KStreamGetLength(hStream, &length));
-  return KInt64(rowSize) > (length - position) * maxCompression / height ? KErrorReportW(keFormat)
-                                                                         : KResult(0);
-}
+constexpr KUInt64 maxCompression = 1032;
 
 KResult ReadPixels(PngStream& file, HKImage hImage) {
   return file.Run([&] {
@@ -100,7 +90,7 @@ KResult PngReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBool
   if (!phImage) return AddProperties(hPngInfo, pixelFormat, resolution);
 
   const KSizeType rowSize = png_get_rowbytes(file.png, file.info);
-  K_TRY(CheckLength(stream, rowSize, hPngInfo->height));
+  K_TRY(KCheckPixelLength(stream, KUInt64(rowSize) * hPngInfo->height, maxCompression));
   KRef<KImage> image;
   K_TRY(KImageCreateUnwritten(pixelFormat, hPngInfo->width, hPngInfo->height, 0, image.Out()));
   if (image->stride < rowSize) return KErrorReportW(keFormat);

@@ -7,7 +7,7 @@
 
 #include <csetjmp>
 
-#include "core/services/KStream.h"
+#include "core/services/streams/KStream.h"
 
 class PngStream {
  public:
