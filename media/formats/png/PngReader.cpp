@@ -1,7 +1,7 @@
 #include "media/formats/png/PngReader.h"
 
-#include "core/object/KProperty.h"
 #include "core/object/KType.h"
+#include "media/formats/KPixelDescription.h"
 #include "media/formats/KPixelLength.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/png/PngInfo.h"
@@ -20,11 +20,6 @@ struct Palette {
       if (entries[i].red != i || entries[i].green != i || entries[i].blue != i) return false;
     return length == 256;
   }
-};
-
-struct Resolution {
-  KSingle horz = 0, vert = 0;
-  bool isAspectRatio = false;
 };
 
 KResult ReadHeader(PngStream& file, HPngInfo hInfo, Palette* pPalette) {
@@ -46,22 +41,18 @@ KResult ReadHeader(PngStream& file, HPngInfo hInfo, Palette* pPalette) {
   return 0;
 }
 
-Resolution ResolutionOf(const PngInfo& info) {
-  switch (info.resolutionUnitType) {
-    case PngResolutionUnitType::Meter:
-      return {KPixelsPerInch(info.resolutionX), KPixelsPerInch(info.resolutionY), false};
-    case PngResolutionUnitType::Unknown:
-      return {KSingle(info.resolutionX), KSingle(info.resolutionY), info.resolutionX != 0};
+KPixelDescription DescriptionOf(const PngInfo& info, KPixelFormat pixelFormat) {
+  KPixelDescription description = {.pixelFormat = pixelFormat,
+                                   .compression = KImageCompressionAlgorithm::Png};
+  if (info.resolutionUnitType == PngResolutionUnitType::Meter) {
+    description.horzResolution = KPixelsPerInch(info.resolutionX);
+    description.vertResolution = KPixelsPerInch(info.resolutionY);
+  } else if (info.resolutionUnitType == PngResolutionUnitType::Unknown) {
+    description.horzResolution = KSingle(info.resolutionX);
+    description.vertResolution = KSingle(info.resolutionY);
+    description.resolutionIsAspectRatio = info.resolutionX != 0;
   }
-  return {};
-}
-
-KResult AddProperties(HPngInfo hInfo, KPixelFormat pixelFormat, const Resolution& resolution) {
-  K_TRY(KObjectSetProperty(hInfo, u"HorzResolution", resolution.horz));
-  K_TRY(KObjectSetProperty(hInfo, u"VertResolution", resolution.vert));
-  K_TRY(KObjectSetProperty(hInfo, u"ResolutionIsAspectRatio", KBoolean(resolution.isAspectRatio)));
-  K_TRY(KObjectSetProperty(hInfo, u"PixelFormat", pixelFormat));
-  return KObjectSetProperty(hInfo, u"CompressionAlgorithm", KInt32(KImageCompressionAlgorithm::Png));
+  return description;
 }
 
 constexpr KUInt64 maxCompression = 1032;
@@ -85,9 +76,9 @@ KResult PngReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBool
   K_TRY(ReadHeader(file, hPngInfo, &palette));
   KPixelFormat pixelFormat;
   K_TRY(hPngInfo->GetPixelFormat(&pixelFormat));
-  const Resolution resolution = ResolutionOf(*hPngInfo);
+  const KPixelDescription description = DescriptionOf(*hPngInfo, pixelFormat);
   *pRead = true;
-  if (!phImage) return AddProperties(hPngInfo, pixelFormat, resolution);
+  if (!phImage) return description.AddTo(hPngInfo);
 
   const KSizeType rowSize = png_get_rowbytes(file.png, file.info);
   K_TRY(KCheckPixelLength(stream, KUInt64(rowSize) * hPngInfo->height, maxCompression));
@@ -97,9 +88,7 @@ KResult PngReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBool
   if (KSampleFormatIsIndexed(pixelFormat))
     K_TRY(KImageSetPaletteFromMemory(image, palette.entries, palette.length * sizeof(png_color),
                                      palette.length));
-  image->horzResolution = resolution.horz;
-  image->vertResolution = resolution.vert;
-  image->resolutionIsAspectRatio = resolution.isAspectRatio;
+  description.SetResolution(image);
   K_TRY(ReadPixels(file, image));
   *phImage = image.Detach();
   return 0;
