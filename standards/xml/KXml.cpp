@@ -1,0 +1,77 @@
+#include "standards/xml/KXml.h"
+
+#include <pugixml.hpp>
+#include <sstream>
+
+#include "core/base/KFormat.h"
+#include "core/object/KError.h"
+
+static KXmlElement ElementFrom(pugi::xml_node node) {  // the first one from here on
+  while (node && node.type() != pugi::node_element) node = node.next_sibling();
+  return KXmlElement(node.internal_object());
+}
+
+const char* KXmlElement::Name() const { return pugi::xml_node(node).name(); }
+
+std::string KXmlElement::Text() const {
+  std::string text;
+  for (const pugi::xml_node part : pugi::xml_node(node).children())
+    if (part.type() == pugi::node_pcdata || part.type() == pugi::node_cdata) text += part.value();
+  return text;
+}
+
+KXmlElement KXmlElement::Parent() const { return ElementFrom(pugi::xml_node(node).parent()); }
+KXmlElement KXmlElement::FirstChild() const { return ElementFrom(pugi::xml_node(node).first_child()); }
+KXmlElement KXmlElement::Child(const char* name) const {
+  return ElementFrom(pugi::xml_node(node).child(name));
+}
+KXmlElement KXmlElement::Next() const { return ElementFrom(pugi::xml_node(node).next_sibling()); }
+KXmlElement KXmlElement::Next(const char* name) const {
+  return ElementFrom(pugi::xml_node(node).next_sibling(name));
+}
+std::string KXmlElement::Attribute(const char* name) const {
+  return pugi::xml_node(node).attribute(name).value();
+}
+
+bool KXmlElement::AttributeAt(KInt32 index, const char** pName, const char** pValue) const {
+  pugi::xml_attribute attribute = pugi::xml_node(node).first_attribute();
+  while (index-- > 0) attribute = attribute.next_attribute();
+  *pName = attribute.name();
+  *pValue = attribute.value();
+  return attribute;
+}
+
+KXmlElement KXmlElement::Add(const char* name) {
+  return KXmlElement(pugi::xml_node(node).append_child(name).internal_object());
+}
+void KXmlElement::SetText(const char* text) { pugi::xml_node(node).text().set(text); }
+void KXmlElement::SetAttribute(const char* name, const char* value) {
+  pugi::xml_node element(node);
+  pugi::xml_attribute attribute = element.attribute(name);
+  (attribute ? attribute : element.append_attribute(name)).set_value(value);
+}
+
+KXmlDocument::KXmlDocument() : document(std::make_unique<pugi::xml_document>()) {}
+KXmlDocument::~KXmlDocument() = default;
+
+KResult KXmlDocument::Parse(const void* pBuffer, KSizeType bufferSize) {
+  const pugi::xml_parse_result result = document->load_buffer(pBuffer, bufferSize);
+  if (result) return 0;
+  if (result.status == pugi::status_out_of_memory) return KErrorReportW(keOutOfMemory);
+  KRef<KString> message;
+  K_TRY(KStringFormatW(message.Out(), u"{S} at byte {L}", result.description(), KInt64(result.offset)));
+  return KErrorReportN(keFormat, message);
+}
+
+KXmlElement KXmlDocument::Root() const { return KXmlElement(document->document_element().internal_object()); }
+
+KXmlElement KXmlDocument::SetRoot(const char* name) {
+  document->reset();
+  return KXmlElement(document->append_child(name).internal_object());
+}
+
+std::string KXmlDocument::Save() const {
+  std::ostringstream text;
+  document->save(text, "  ");
+  return text.str();
+}
