@@ -10,5 +10,5 @@ KResult KCheckPixelLength(HKStream hStream, KUInt64 pixelBytes, KUInt64 maxCompr
   K_TRY(KStreamGetPosition(hStream, &position));
   K_TRY(KStreamGetLength(hStream, &length));
   const KUInt64 rest = std::max<KInt64>(length - position, 0);
-  return pixelBytes / maxCompression > rest ? KErrorReportW(keFormat) : KResult(0);
+  return pixelBytes / maxCompression > rest ? KErrorReportW(keEndOfStream) : KResult(0);
 }

@@ -2,40 +2,36 @@
 
 #include "core/object/KType.h"
 #include "core/services/streams/KMemoryStream.h"
+#include "media/formats/KPixelLength.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/bmp/BmpInfo.h"
 #include "media/formats/bmp/BmpPixels.h"
 
 K_OBJECT_TYPE(BmpReader, KImageReader, .upperName = u"BMP_Reader")
 
-// No memory for pixels that the stream doesn't have. Runs can leave out any number of them, so that a small
-// file may well hold a large image; but not one beyond all measure.
-static KResult CheckLength(HKStream hStream, const BmpInfo& info) {
-  if (!hStream->canSeek || info.height == 0) return 0;
-  KInt64 position, length;
-  K_TRY(KStreamGetPosition(hStream, &position));
-  K_TRY(KStreamGetLength(hStream, &length));
-  const BmpHeader& header = info.header;
-  const KUInt64 rest = length > position ? length - position : 0;
-  const KUInt64 rowSize = (info.width * header.bitsPerPixel + 7) / 8;
-  if (header.HasAllPixels())
-    return rest < (info.height - 1) * header.stride + rowSize ? KErrorReportW(keEndOfStream) : KResult(0);
+// No memory for pixels that the stream doesn't have. A file may leave out pixels, by runs or by a side of 0,
+// so that a small one may well hold a large image; but not one beyond all measure.
+static KResult CheckLength(HKStream hStream, const BmpHeader& header, KUInt32 width, KUInt32 height,
+                           bool hasAllPixels) {
+  const KUInt64 bitsPerRow = KUInt64(width) * header.bitsPerPixel;
+  if (hasAllPixels) return KCheckPixelLength(hStream, (height - 1) * header.stride + (bitsPerRow + 7) / 8, 1);
   constexpr KUInt64 alwaysAllowed = 1 << 26, longestRun = 255;
-  return rowSize * info.height > std::max(alwaysAllowed, rest * longestRun) ? KErrorReportW(keFormat)
-                                                                            : KResult(0);
+  const KUInt64 size = (bitsPerRow + 31) / 32 * 4 * height;
+  return size > alwaysAllowed ? KCheckPixelLength(hStream, size, longestRun) : KResult(0);
 }
 
 // Without a reader, the pixels stay black.
 static KResult ReadImage(HKBinaryReader hReader, const BmpInfo& info, HKImage* phImage) {
   const BmpHeader& header = info.header;
   const KUInt32 width = std::max(info.width, 1u), height = std::max(info.height, 1u);
-  const bool hasPixels = hReader && info.width > 0 && info.height > 0;
-  if (hReader) K_TRY(CheckLength(hReader->stream, info));
+  const bool hasPixels = hReader && info.width > 0 && info.height > 0,
+             hasAllPixels = hasPixels && header.HasAllPixels();
+  if (hReader) K_TRY(CheckLength(hReader->stream, header, width, height, hasAllPixels));
   KPixelFormat pixelFormat;
   K_TRY(header.GetPixelFormat(&pixelFormat));
   KRef<KImage> image;
-  K_TRY(hasPixels && header.HasAllPixels() ? KImageCreateUnwritten(pixelFormat, width, height, 0, image.Out())
-                                           : KImageCreate(pixelFormat, width, height, 0, 0, image.Out()));
+  K_TRY(hasAllPixels ? KImageCreateUnwritten(pixelFormat, width, height, 0, image.Out())
+                     : KImageCreate(pixelFormat, width, height, 0, 0, image.Out()));
   image->horzResolution = KPixelsPerInch(header.horzResolution);
   image->vertResolution = KPixelsPerInch(header.vertResolution);
   if (hasPixels) K_TRY(BmpReadPixels(hReader, header, image));

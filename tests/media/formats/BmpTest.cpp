@@ -228,6 +228,15 @@ TEST(BmpTest, NeedsNoPaddingAfterTheLastRow) {
   EXPECT_EQ(image->horzResolution, 500);
 }
 
+TEST(BmpTest, TakesASideOfZeroForOne) {
+  KRef<KImage> image;
+  K_OK(Read(File{.width = 0, .height = 0, .bitsPerPixel = 24}.Make(), image));
+  EXPECT_EQ(Row(*image, 0), (Bytes{0, 0, 0}));
+  for (const auto& [width, height] : {std::pair(K_INT_MAX, 0), {0, K_INT_MAX}})
+    K_FAILS("-15 Unexpected end of stream",
+            Read(File{.width = width, .height = height, .bitsPerPixel = 24}.Make(), image));
+}
+
 TEST(BmpTest, KeepsColorTablesToIndexedImages) {
   KRef<KImage> image;
   K_OK(Read(File{.width = 1, .bitsPerPixel = 24, .colorsUsed = 2, .pixels = {1, 2, 3, 0}}.Make(), image));
