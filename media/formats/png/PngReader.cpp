@@ -22,9 +22,16 @@ struct Palette {
   }
 };
 
+// Texts and colour profiles are packed: a small file may hold any amount of what nobody asks for.
+void SkipAllBut(png_structp png, png_const_bytep wantedChunk) {
+  png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
+  png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_AS_DEFAULT, wantedChunk, 1);
+}
+
 KResult ReadHeader(PngStream& file, HPngInfo hInfo, Palette* pPalette) {
   K_TRY(file.Run([&] {
     png_set_user_limits(file.png, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
+    SkipAllBut(file.png, reinterpret_cast<png_const_bytep>("pHYs"));
     png_read_info(file.png, file.info);
     png_get_PLTE(file.png, file.info, &pPalette->entries, &pPalette->length);
   }));

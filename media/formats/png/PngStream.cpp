@@ -53,9 +53,10 @@ static KResult ReadFully(HKStream hStream, KUInt8* pData, KSizeType size) {
 
 void PngStream::Read(png_structp png, png_bytep pData, std::size_t size) {
   const auto pStream = static_cast<PngStream*>(png_get_io_ptr(png));
-  if (ReadFully(pStream->hStream, pData, size) >= 0) return;
+  const KResult result = ReadFully(pStream->hStream, pData, size);
+  if (result >= 0) return;
   pStream->hasStreamFailed = true;
-  png_error(png, "KStream read failed");
+  png_error(png, result == keEndOfStream ? "PNG file ends too early" : "KStream read failed");
 }
 
 void PngStream::Write(png_structp png, png_bytep pData, std::size_t size) {

@@ -1,5 +1,8 @@
 #include "media/formats/png/PngInfo.h"
 
+#include <sys/resource.h>
+#include <zlib.h>
+
 #include "core/object/KProperty.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "tests/media/formats/FormatTest.h"
@@ -14,11 +17,35 @@ KRef<KImageFormat> Png() {
 
 KRef<KImage> ImageWithPalette(KInt32 length, KInt32 odd) {  // a grey ramp, but for one entry
   KRef<KImage> image = NoiseImage(kpfRgb8UIndexed8, 20, 20);
+  for (KUInt8& index : KBufferBytes(image->planes[0])) index = KUInt8(index % length);
   KUInt8 palette[256 * 3];
   for (KInt32 i = 0; i < length * 3; i++) palette[i] = KUInt8(i / 3);
   if (odd >= 0) palette[odd * 3 + 2]++;
   EXPECT_EQ(KImageSetPaletteFromMemory(image, palette, length * 3, length), 0);
   return image;
+}
+
+Bytes PackedText(KSizeType length) {  // a chunk
+  const Bytes text(length, ' ');
+  uLongf size = compressBound(length);
+  Bytes chunk(4 + 4 + 3 + size);
+  std::copy_n("zTXta\0\0", 7, &chunk[4]);
+  EXPECT_EQ(compress(&chunk[11], &size, text.data(), length), Z_OK);
+  chunk.resize(11 + size);
+  const auto put = [](KUInt8* pPlace, KUInt32 value) {
+    for (int i = 0; i < 4; i++) pPlace[i] = KUInt8(value >> (24 - 8 * i));
+  };
+  put(chunk.data(), KUInt32(3 + size));
+  const KUInt32 checksum = KUInt32(crc32(0, &chunk[4], uInt(7 + size)));
+  chunk.resize(chunk.size() + 4);
+  put(&*chunk.end() - 4, checksum);
+  return chunk;
+}
+
+long MostMemoryUsed() {  // in kilobytes
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss;
 }
 
 }  // namespace
@@ -136,7 +163,7 @@ TEST(PngTest, TellsWhyAStreamFailed) {
   EXPECT_EQ(image, nullptr);
   KRef<KError> error;
   K_OK(KErrorGetLast(0, error.Out()));
-  EXPECT_EQ(KTestText(error->message), "KStream read failed");
+  EXPECT_EQ(KTestText(error->message), "PNG file ends too early");
   ASSERT_EQ(error->innerErrors.size(), 1u);
   EXPECT_EQ(error->innerErrors[0]->code, keEndOfStream);
 
@@ -151,6 +178,26 @@ TEST(PngTest, TellsWhyAStreamFailed) {
   static_cast<KUInt8*>(file->ptr)[20]++;  // in the header, which has a checksum
   K_FAILS("-90 IHDR: CRC error",
           KImageCreateFromMemory(file->ptr, file->size, nullptr, 0, nullptr, image.Out()));
+}
+
+TEST(PngTest, LeavesTextsPacked) {
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 5, 5);
+  image->horzResolution = image->vertResolution = 500;
+  KRef<KBuffer> saved;
+  K_OK(KImageSaveToMemory(image, Png(), nullptr, 0, saved.Out()));
+  const auto bytes = KBufferBytes(saved);
+  Bytes file(bytes.begin(), bytes.end());
+  constexpr KSizeType headerSize = 33;
+  for (int i = 0; i < 60; i++) {
+    static const Bytes text = PackedText(7'900'000);  // as much as libpng unpacks at a time
+    file.insert(file.begin() + headerSize, text.begin(), text.end());
+  }
+  const long before = MostMemoryUsed();
+  KRef<KImage> read;
+  K_OK(KImageCreateFromMemory(file.data(), file.size(), nullptr, 0, nullptr, read.Out()));
+  EXPECT_EQ(PixelsOf(read), PixelsOf(image));
+  EXPECT_EQ(read->horzResolution, 500);
+  EXPECT_LT(MostMemoryUsed() - before, 100'000);
 }
 
 TEST(PngTest, ChecksTheCompressionLevel) {
