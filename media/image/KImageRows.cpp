@@ -1,14 +1,47 @@
 #include "media/image/KImageRows.h"
 
+#include <algorithm>
+
 #include "media/image/KImageCopy.h"
 
-KResult KImageRows::Init(HKImage hSrcImage, KPixelFormat dstPixelFormat, KBoolean isBlueFirst) {
-  hImage = hSrcImage;
+namespace {
+
+KInt32 FindHighestIndex(const KImage& image) {
+  const KUInt32 bits = KUInt32(KSampleFormatGetBitsPerIndex(image.pixelFormat));
+  KInt32 highest = 0;
+  for (KUInt32 y = 0; y < image.height; y++) {
+    const KUInt8* row = image.Row(y);
+    for (KSizeType bit = 0; bit < KSizeType(image.width) * bits; bit += bits)
+      highest = std::max(highest, (row[bit / 8] << bit % 8 & 0xFF) >> (8 - bits));
+  }
+  return highest;
+}
+
+// An index beyond the palette is black. Other programs refuse files that have no entry for it.
+KResult CoverIndices(KRef<KImage>& image) {
+  const KInt32 length = image->paletteLength;
+  if (length == KSampleFormatGetMaxPaletteLength(image->pixelFormat)) return 0;
+  const KInt32 coveredLength = FindHighestIndex(*image) + 1;
+  if (coveredLength <= length) return 0;
+  KRef<KImage> covered;
+  K_TRY(KImageCreateFromImageRect(image, 0, 0, image->width, image->height, 0, covered.Out()));
+  K_TRY(KImageSetPalette(covered, nullptr, coveredLength));
+  std::ranges::copy(KBufferBytes(image->palette), KBufferBytes(covered->palette).begin());
+  image = covered;
+  return 0;
+}
+
+}  // namespace
+
+KResult KImageRows::Init(HKImage hImage, KPixelFormat dstPixelFormat, KBoolean isBlueFirst) {
+  image = hImage;
+  if (KSampleFormatIsIndexed(hImage->pixelFormat) && KSampleFormatIsIndexed(dstPixelFormat))
+    K_TRY(CoverIndices(image));
   pixelFormat = dstPixelFormat;
   isReverse = isBlueFirst;
-  K_TRY(KPixelFormatGetRowSize(pixelFormat, hImage->width, 1, &size));
+  K_TRY(KPixelFormatGetRowSize(pixelFormat, image->width, 1, &size));
   K_TRY(KBufferCreate(size, row.Out()));
-  return KImageConvertPalette(hImage, pixelFormat, nullptr, nullptr, 0, &paletteLength, palette.Out());
+  return KImageConvertPalette(image, pixelFormat, nullptr, nullptr, 0, &paletteLength, palette.Out());
 }
 
 KResult KImageRows::Start(KBoolean isBottomUp) {
@@ -19,7 +52,7 @@ KResult KImageRows::Start(KBoolean isBottomUp) {
                         .paletteLength = paletteLength,
                         .arpPlanes = &row->ptr,
                         .reverse = isReverse};
-  return KImageCreatePixelFormatConversion(hImage, rows, isBottomUp * kifBottomUp, conversion.Out());
+  return KImageCreatePixelFormatConversion(image, rows, isBottomUp * kifBottomUp, conversion.Out());
 }
 
 KResult KImageRows::Next(KUInt8** ppRow) {

@@ -3,22 +3,21 @@
 #pragma once
 
 #include "core/object/KBuffer.h"
+#include "media/image/KImage.h"
 #include "media/image/KPixelFormatConversion.h"
 
-struct KImage;
-
 struct KImageRows {
-  KRef<KBuffer> palette;  // of an indexed format
+  KRef<KBuffer> palette;  // of an indexed format, with an entry for each index
   KInt32 paletteLength = 0;
 
   KSizeType size = 0;  // of a row
 
-  KResult Init(KImage* hImage, KPixelFormat pixelFormat, KBoolean isReverse = false);  // blue first
+  KResult Init(HKImage hImage, KPixelFormat pixelFormat, KBoolean isReverse = false);  // blue first
   KResult Start(KBoolean isBottomUp = false);  // once for each time that the image is gone through
   KResult Next(KUInt8** ppRow);                // its pixels may be changed, and are gone with the next row
 
  private:
-  KImage* hImage = nullptr;
+  KRef<KImage> image;
   KPixelFormat pixelFormat;
   KBoolean isReverse;
   KRef<KBuffer> row;

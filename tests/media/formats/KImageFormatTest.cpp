@@ -107,6 +107,27 @@ TEST(KImageFormatTest, SavesInTheFormatThatFits) {
   EXPECT_EQ(std::memcmp(stream->buffer->ptr, "BM", 2), 0);
 }
 
+TEST(KImageFormatTest, SavesIndicesBeyondThePalette) {
+  constexpr KUInt8 palette[] = {255, 0, 0, 0, 255, 0};
+  for (const KPixelFormat pixelFormat : {kpfRgb8UIndexed2, kpfRgb8UIndexed4, kpfRgb8UIndexed8}) {
+    const KRef<KImage> image = ImageOf(pixelFormat, 3, 1, {0x1B, 0x70, 2});
+    for (const KInt32 length : {0, 2}) {
+      K_OK(KImageSetPaletteFromMemory(image, palette, KSizeType(length) * 3, length));
+      KRef<KImage> expected, colors;
+      K_OK(KImageCreateFromImage(kpfRgb8U, 0, image, 0, expected.Out()));
+      for (const auto getFormat : {KImageFormatGetPng, KImageFormatGetBmp}) {
+        const KRef<KImage> read = KTestSavedAndRead(image, Format(getFormat));
+        ASSERT_NE(read, nullptr);
+        EXPECT_EQ(read->paletteLength, pixelFormat == kpfRgb8UIndexed2   ? 3
+                                       : pixelFormat == kpfRgb8UIndexed4 ? 12
+                                                                         : 0x71);
+        K_OK(KImageCreateFromImage(kpfRgb8U, 0, read, 0, colors.Out()));
+        EXPECT_EQ(PixelsOf(colors), PixelsOf(expected)) << std::hex << pixelFormat;
+      }
+    }
+  }
+}
+
 TEST(KImageFormatTest, SavesClonesAsTheirOriginals) {
   const KRef<KImage> image = NoiseImage(kpfRgb8U, 5, 3);
   for (const auto getFormat : {KImageFormatGetPng, KImageFormatGetBmp}) {
