@@ -36,7 +36,8 @@ K_DECLARE_TYPE(KImageFormat);
 // The formats that the system knows, in the order in which their signatures are tried.
 #define K_IMAGE_FORMATS(FORMAT) \
   FORMAT(Png)                   \
-  FORMAT(Bmp)
+  FORMAT(Bmp)                   \
+  FORMAT(WebP)
 
 // KImageFormatCreatePng makes the format, once; everybody else has it from KImageFormatGetPng.
 #define K_DECLARE_IMAGE_FORMAT(Name)                              \
