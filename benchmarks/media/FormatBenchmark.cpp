@@ -6,37 +6,10 @@
 #include <cstring>
 #include <vector>
 
+#include "benchmarks/media/Scene.h"
 #include "core/services/streams/KMemoryStream.h"
-#include "media/image/KImageReader.h"
-#include "media/image/KImageWriter.h"
 
 namespace {
-
-constexpr KUInt32 size = 2048;
-
-KRef<KImage> Scene(KPixelFormat pixelFormat) {  // waves, which compress about as well as a fingerprint
-  KRef<KImage> image;
-  (void)KImageCreate(pixelFormat, size, size, 0, 0, image.Out());
-  const KUInt32 step = KPixelFormatGetBytesPerPlanePixel(pixelFormat);
-  for (KUInt32 y = 0; y < size; y++)
-    for (KUInt32 x = 0; x < size * step; x++)
-      image->Row(y)[x] = KUInt8((x / step * x / step / 64 + y * y / 64) / 16 + (x * 7 + y * 13) % 5);
-  return image;
-}
-
-KRef<KBuffer> Save(HKImage hImage, KResult (*getFormat)(HKImageFormat*)) {
-  KRef<KImageFormat> format;
-  KRef<KBuffer> file;
-  (void)getFormat(format.Out());
-  (void)KImageSaveToMemory(hImage, format, nullptr, 0, file.Out());
-  return file;
-}
-
-KRef<KImage> Load(HKBuffer hFile) {
-  KRef<KImage> image;
-  (void)KImageCreateFromMemory(hFile->ptr, hFile->size, nullptr, 0, nullptr, image.Out());
-  return image;
-}
 
 // ---- The same work in plain libpng ----
 
@@ -61,8 +34,8 @@ std::vector<KUInt8> PlainLoad(HKBuffer hFile) {
   png_set_read_fn(png, &reader, PlainReader::Read);
   png_read_info(png, info);
   const KSizeType rowSize = png_get_rowbytes(png, info);
-  std::vector<KUInt8> pixels(rowSize * size);
-  for (KUInt32 y = 0; y < size; y++) png_read_row(png, &pixels[y * rowSize], nullptr);
+  std::vector<KUInt8> pixels(rowSize * sceneSize);
+  for (KUInt32 y = 0; y < sceneSize; y++) png_read_row(png, &pixels[y * rowSize], nullptr);
   png_destroy_read_struct(&png, &info, nullptr);
   return pixels;
 }
@@ -72,12 +45,12 @@ std::vector<KUInt8> PlainSave(const KImage& image) {
   png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
   png_infop info = png_create_info_struct(png);
   png_set_write_fn(png, &bytes, PlainWrite, nullptr);
-  png_set_IHDR(png, info, size, size, 8,
+  png_set_IHDR(png, info, sceneSize, sceneSize, 8,
                image.pixelFormat == kpfRgb8U ? PNG_COLOR_TYPE_RGB : PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE,
                PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
   png_set_compression_level(png, 6);
   png_write_info(png, info);
-  for (KUInt32 y = 0; y < size; y++) png_write_row(png, image.Row(y));
+  for (KUInt32 y = 0; y < sceneSize; y++) png_write_row(png, image.Row(y));
   png_write_end(png, info);
   png_destroy_write_struct(&png, &info);
   return bytes;
