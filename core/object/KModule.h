@@ -17,7 +17,9 @@ enum : KUInt32 {  // options
 };
 
 struct KModuleDeclaration {
-  const KWChar *name, *title, *product, *company, *copyright, *id, *nativeId;
+  const KWChar* name;
+  const KWChar *title = nullptr, *product = nullptr, *company = nullptr, *copyright = nullptr;
+  const KWChar *id = nullptr, *nativeId = nullptr;
   KUInt16 version[4] = {};
   KUInt32 options = 0;
   std::span<const KModuleOfProc> dependences = {};
