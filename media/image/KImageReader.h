@@ -6,6 +6,10 @@
 #include "media/image/KImage.h"
 #include "media/image/KImageFormat.h"
 
+enum : KUInt32 {          // of reading
+  krfAnyPixelType = 0x1,  // also pixels of which nobody knows what their channels mean
+};
+
 struct KImageReader : KObject {
   KRef<KImageFormat> format;
   KRef<KStream> stream;

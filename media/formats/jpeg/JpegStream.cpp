@@ -1,0 +1,114 @@
+#include "media/formats/jpeg/JpegStream.h"
+
+#include <jerror.h>
+
+JpegStream::JpegStream(HKStream stream) : KLibraryStream(stream) {
+  jpeg_std_error(&errors);
+  errors.error_exit = [](j_common_ptr jpeg) {
+    char text[JMSG_LENGTH_MAX];
+    jpeg->err->format_message(jpeg, text);
+    static_cast<JpegStream*>(jpeg->client_data)->Fail(text);
+  };
+  errors.emit_message = [](j_common_ptr, int) {};  // warnings: there is an image all the same
+}
+
+// ---- Reading ----
+
+KResult JpegInput::ReadHeader(bool* pIsLossless) {
+  source.init_source = source.term_source = [](j_decompress_ptr) {};
+  source.fill_input_buffer = Fill;
+  source.skip_input_data = Skip;
+  source.resync_to_restart = jpeg_resync_to_restart;
+  progress.progress_monitor = LimitScans;
+  const bool isRefused = Jumps([this] {
+    jpeg.err = &errors;
+    jpeg.client_data = static_cast<JpegStream*>(this);
+    jpeg_create_decompress(&jpeg);
+    jpeg.src = &source;
+    jpeg.progress = &progress;
+    jpeg_save_markers(&jpeg, JPEG_APP0 + 1, 0xFFFF);
+    jpeg_read_header(&jpeg, true);
+  });
+  isHeaderRead = true;
+  *pIsLossless = isRefused && errors.msg_code == JERR_SOF_UNSUPPORTED && errors.msg_parm.i[0] == 0xC3;
+  if (*pIsLossless) return Finish();
+  return isRefused ? Report() : KResult(0);
+}
+
+KResult JpegInput::Finish() {
+  const KInt64 rest = KInt64(std::exchange(source.bytes_in_buffer, 0));
+  return rest > 0 && hStream->canSeek ? KStreamSeek(hStream, -rest, KSeekOrigin::Current) : KResult(0);
+}
+
+JpegInput& JpegInput::Of(j_decompress_ptr jpeg) {
+  return static_cast<JpegInput&>(*static_cast<JpegStream*>(jpeg->client_data));
+}
+
+boolean JpegInput::Fill(j_decompress_ptr jpeg) {
+  JpegInput& input = Of(jpeg);
+  jpeg_source_mgr& source = input.source;
+  const bool isFirst = !source.next_input_byte;
+  // Nothing could be given back to a stream that can't seek, should the file be a lossless one.
+  const KSizeType size = input.isHeaderRead || input.hStream->canSeek ? bufferSize : 1;
+  source.next_input_byte = input.buffer;
+  if (input.hStream->Read(input.buffer, size, &source.bytes_in_buffer) < 0) {
+    input.hasStreamFailed = true;
+    ERREXIT(jpeg, JERR_FILE_READ);
+  }
+  if (source.bytes_in_buffer > 0) return true;
+  if (isFirst) ERREXIT(jpeg, JERR_INPUT_EMPTY);
+  input.buffer[0] = 0xFF;  // the file breaks off: its end is made up
+  input.buffer[1] = JPEG_EOI;
+  source.bytes_in_buffer = 2;
+  return true;
+}
+
+void JpegInput::Skip(j_decompress_ptr jpeg, long size) {
+  jpeg_source_mgr& source = *jpeg->src;
+  if (size <= 0) return;
+  while (KSizeType(size) > source.bytes_in_buffer) {
+    size -= long(source.bytes_in_buffer);
+    Fill(jpeg);
+  }
+  source.next_input_byte += size;
+  source.bytes_in_buffer -= size;
+}
+
+// Each scan goes through the whole image, even one of a few bytes. Real files have some ten of them.
+void JpegInput::LimitScans(j_common_ptr jpeg) {
+  constexpr int maxScanCount = 500;
+  const auto input = reinterpret_cast<j_decompress_ptr>(jpeg);
+  if (input->input_scan_number > maxScanCount) Of(input).Fail("Too many scans");
+}
+
+// ---- Writing ----
+
+KResult JpegOutput::Open() {
+  destination.init_destination = [](j_compress_ptr jpeg) { Of(jpeg).Write(0); };
+  destination.empty_output_buffer = [](j_compress_ptr jpeg) {
+    Of(jpeg).Write(bufferSize);
+    return boolean(true);
+  };
+  destination.term_destination = [](j_compress_ptr jpeg) {
+    Of(jpeg).Write(bufferSize - jpeg->dest->free_in_buffer);
+  };
+  return Run([this] {
+    jpeg.err = &errors;
+    jpeg.client_data = static_cast<JpegStream*>(this);
+    jpeg_create_compress(&jpeg);
+    jpeg.dest = &destination;
+  });
+}
+
+JpegOutput& JpegOutput::Of(j_compress_ptr jpeg) {
+  return static_cast<JpegOutput&>(*static_cast<JpegStream*>(jpeg->client_data));
+}
+
+void JpegOutput::Write(KSizeType size) {
+  if (size > 0 && hStream->Write(buffer, size) < 0) {
+    hasStreamFailed = true;
+    ERREXIT(&jpeg, JERR_FILE_WRITE);
+  }
+  destination.next_output_byte = buffer;
+  destination.free_in_buffer = bufferSize;
+}
