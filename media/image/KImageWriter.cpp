@@ -86,6 +86,9 @@ KResult KImageWriterWrite(HKImageWriter hWriter, HKImage hImage, HKImageInfo hIn
   K_NOT_NULL(hWriter);
   K_NOT_NULL(hImage);
   const HKImageFormat hFormat = hWriter->format;
+  KBoolean isInfoGiven = false;
+  if (hInfo) K_TRY(KObjectIsInstanceOf(hInfo, hFormat->declaration.infoTypeOf, &isInfoGiven));
+  hWriter->isInfoGiven = isInfoGiven;
   KRef<KImage> image(hImage);
   KRef<KImageInfo> info(hInfo ? hInfo : hImage->info);
   K_TRY(SetUpright(image, info, hFormat, flags));

@@ -5,7 +5,7 @@
 #include "media/formats/KPixelDescription.h"
 #include "media/formats/KPixelLength.h"
 #include "media/formats/jpeg/JpegInfo.h"
-#include "media/formats/jpeg/JpegStream.h"
+#include "media/formats/jpeg/JpegLosslessDecoder.h"
 
 K_OBJECT_TYPE(JpegReader, KImageReader)
 
@@ -43,12 +43,13 @@ void SetResolution(const JpegInfo& info, const KExif& exif, KPixelDescription* p
   }
 }
 
-// No memory for pixels that the stream can't have: 64 of them take a bit at least. Only arithmetic coding
-// knows no such limit, and a blank page is tiny.
-KResult CheckLength(const JpegInput& file, HKStream hStream, KUInt64 pixelBytes) {
+// No memory for pixels that the stream can't have. A lossless one takes a bit at least, 64 lossy ones as
+// well; only arithmetic coding knows no such limit, and makes a blank page tiny.
+KResult CheckLength(HKStream hStream, const JpegInput& file, bool isLossless, KUInt64 pixelBytes) {
+  if (isLossless) return KCheckPixelLength(hStream, pixelBytes, 8);
   constexpr KUInt64 alwaysAllowed = 1 << 26, maxCompression = 1024;
-  const KUInt64 known = std::max(alwaysAllowed, file.jpeg.src->bytes_in_buffer * maxCompression);
-  return pixelBytes > known ? KCheckPixelLength(hStream, pixelBytes - known, maxCompression) : KResult(0);
+  const KUInt64 allowed = std::max(alwaysAllowed, file.jpeg.src->bytes_in_buffer * maxCompression);
+  return pixelBytes > allowed ? KCheckPixelLength(hStream, pixelBytes - allowed, maxCompression) : KResult(0);
 }
 
 J_COLOR_SPACE OutputOf(KPixelType pixelType, J_COLOR_SPACE stored) {
@@ -88,8 +89,12 @@ KResult JpegReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage
   JpegInput file(stream);
   bool isLossless;
   K_TRY(file.ReadHeader(&isLossless));
-  if (isLossless) return KErrorReportW(keNotImplemented);
   FillInfo(file.jpeg, hJpegInfo);
+  JpegLosslessDecoder lossless;
+  if (isLossless) {
+    K_TRY(lossless.Open(stream, file.jpeg));
+    K_TRY(lossless.ReadFrame(hJpegInfo));
+  }
   const KExif exif = ReadExif(file.jpeg);
   hInfo->transform = exif.transform;
   KPixelDescription description = {.compression = KImageCompressionAlgorithm::Jpeg};
@@ -98,13 +103,12 @@ KResult JpegReader::ReadFrame(KUInt32 flags, HKImageInfo hInfo, HKImage* phImage
   *pRead = true;
   if (!phImage) return description.AddTo(hInfo);
 
-  K_TRY(CheckLength(
-      file, stream,
-      KUInt64(hInfo->width) * hInfo->height * KSampleFormatGetBytesPerPixel(description.pixelFormat)));
+  const KUInt64 pixelSize = KSampleFormatGetBytesPerPixel(description.pixelFormat);
+  K_TRY(CheckLength(stream, file, isLossless, pixelSize * hInfo->width * hInfo->height));
   KRef<KImage> image;
   K_TRY(KImageCreateUnwritten(description.pixelFormat, hInfo->width, hInfo->height, 0, image.Out()));
   description.SetResolution(image);
-  K_TRY(ReadPixels(file, image));
+  K_TRY(isLossless ? lossless.ReadPixels(image) : ReadPixels(file, image));
   *phImage = image.Detach();
   return 0;
 }

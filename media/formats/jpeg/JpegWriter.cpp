@@ -1,8 +1,10 @@
 #include "media/formats/jpeg/JpegWriter.h"
 
+#include "core/base/KStringOperations.h"
 #include "core/object/KType.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/jpeg/JpegInfo.h"
+#include "media/formats/jpeg/JpegLosslessEncoder.h"
 #include "media/formats/jpeg/JpegStream.h"
 #include "media/image/KImageRows.h"
 
@@ -35,9 +37,19 @@ static KResult WriteHeader(JpegOutput& file, const KImage& image, bool isGray, K
   });
 }
 
+// A caller who gives no info says by the file's name what he wants.
+static KResult IsLossless(const JpegWriter& writer, const JpegInfo& info, KBoolean* pValue) {
+  *pValue = info.isLossless;
+  return writer.isInfoGiven || !writer.fileName ? KResult(0)
+                                                : KStringEndsWith(writer.fileName, u".jpl", true, pValue);
+}
+
 KResult JpegWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32 frameFlags) {
   K_NOT_NULL(hInfo);
   const auto hJpegInfo = static_cast<HJpegInfo>(hInfo);
+  KBoolean isLossless;
+  K_TRY(IsLossless(*this, *hJpegInfo, &isLossless));
+  if (isLossless) return JpegWriteLossless(stream, hImage);
   KPixelFormat pixelFormat;
   K_TRY(hJpegInfo->GetPixelFormat(frameFlags, &pixelFormat));
   KImageRows rows;

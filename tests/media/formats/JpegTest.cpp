@@ -21,3 +21,12 @@ TEST(JpegTest, ReadsFilesOfOtherPrograms) {
   };
   for (const KSample& sample : samples) KTestSample(sample);
 }
+
+TEST(JpegTest, Lossless) {
+  KRef<KImageInfo> info;
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 21, 9);
+  K_OK(KImageFormatCreateInfo(Jpeg(), image, 0, info.Out()));
+  K_OK(JpegInfoSetIsLossless(static_cast<HJpegInfo>(static_cast<HKImageInfo>(info)), true));
+  const KRef<KImage> read = KTestSavedAndRead(image, Jpeg(), info);
+  EXPECT_EQ(PixelsOf(read), PixelsOf(image));
+}

@@ -1,0 +1,177 @@
+#include "media/formats/jpeg/JpegLosslessDecoder.h"
+
+#include <algorithm>
+
+#include "media/formats/KPredictedPixels.h"
+#include "media/formats/jpeg/JpegMarker.h"
+
+namespace {
+
+KResult Refuse(const KWChar* message) { return KErrorReportW(keFormat, message); }
+
+constexpr KInt32 (*predictors[])(KInt32 left, KInt32 above, KInt32 aboveLeft) = {
+    [](KInt32 left, KInt32, KInt32) { return left; },
+    [](KInt32, KInt32 above, KInt32) { return above; },
+    [](KInt32, KInt32, KInt32 aboveLeft) { return aboveLeft; },
+    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + above - aboveLeft; },
+    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + ((above - aboveLeft) >> 1); },
+    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return above + ((left - aboveLeft) >> 1); },
+    [](KInt32 left, KInt32 above, KInt32) { return (left + above) >> 1; },
+};
+
+KUInt32 NumberAt(std::span<const KUInt8> data, KSizeType offset) {
+  return data[offset] << 8 | data[offset + 1];
+}
+
+// Leaves the stream behind the next marker.
+KResult Finish(KBitReader& bits, KUInt8* pMarker) {
+  K_TRY(bits.NextMarker(pMarker));
+  return bits.Finish();
+}
+
+KResult FindMarker(HKStream hStream, KUInt8* pMarker) {
+  KBitReader bits(hStream, true);
+  return Finish(bits, pMarker);
+}
+
+void ShiftLeft(HKImage hImage, KSizeType channel, KSizeType channelCount, KInt32 shift) {
+  for (KUInt32 y = 0; y < hImage->height; y++)
+    for (KSizeType i = channel; i < hImage->width * channelCount; i += channelCount)
+      hImage->Row(y)[i] <<= shift;
+}
+
+}  // namespace
+
+KResult JpegLosslessDecoder::Open(HKStream hStream, const jpeg_decompress_struct& jpeg) {
+  for (KSizeType i = 0; i < std::size(tables); i++)
+    for (const JHUFF_TBL* pTable : {jpeg.ac_huff_tbl_ptrs[i], jpeg.dc_huff_tbl_ptrs[i]})
+      if (pTable) {
+        std::copy_n(pTable->bits + 1, tables[i].counts.size(), tables[i].counts.begin());
+        std::copy_n(pTable->huffval, tables[i].symbols.size(), tables[i].symbols.begin());
+      }
+  restartInterval = jpeg.restart_interval;
+  return KBinaryReaderCreate(hStream, KByteOrder::BigEndian, reader.Out());
+}
+
+KResult JpegLosslessDecoder::ReadSegment() {
+  KUInt16 length;
+  K_TRY(KBinaryReaderReadUInt16(reader, &length));
+  if (length < sizeof length) return Refuse(u"Invalid JPEG segment length");
+  return KBinaryReaderReadNewBuffer(reader, length - sizeof length, true, segment.Out());
+}
+
+KResult JpegLosslessDecoder::ReadFrame(HJpegInfo hInfo) {
+  K_TRY(ReadSegment());
+  const auto data = KBufferBytes(segment);
+  constexpr KSizeType headerSize = 6, componentSize = 3;
+  if (data.size() <= headerSize || data.size() != headerSize + data[5] * componentSize)
+    return Refuse(u"Invalid JPEG frame header");
+  hInfo->height = NumberAt(data, 1);
+  hInfo->width = NumberAt(data, 3);
+  if (hInfo->width == 0 || hInfo->height == 0) return Refuse(u"Invalid JPEG frame header");
+  if (data[0] != 8) return KErrorReportW(keNotSupported, u"Not supported precision of a lossless JPEG file");
+
+  components.clear();
+  for (KSizeType i = headerSize; i < data.size(); i += componentSize) {
+    constexpr KUInt8 fullSize = 0x11;
+    if (data[5] > 1 && data[i + 1] != fullSize)
+      return KErrorReportW(keNotSupported, u"Not supported sampling of a lossless JPEG file");
+    components.push_back({data[i]});
+  }
+  hInfo->isLossless = true;
+  hInfo->numberOfComponents = data[5];
+  hInfo->colorSpace = data[5] == 1   ? JpegColorSpace::Grayscale
+                      : data[5] == 3 ? JpegColorSpace::RGB
+                                     : JpegColorSpace::Unknown;
+  return 0;
+}
+
+KResult JpegLosslessDecoder::ReadPixels(HKImage hImage) {
+  KUInt8 marker;
+  K_TRY(FindMarker(reader->stream, &marker));
+  while (marker != jmEndOfImage) {
+    K_TRY(ReadSegment());
+    if (marker == jmStartOfScan) {
+      K_TRY(ReadScan(hImage, &marker));
+      continue;
+    }
+    if (marker == jmHuffmanTables) K_TRY(ReadHuffmanTables());
+    if (marker == jmRestartInterval) K_TRY(ReadRestartInterval());
+    K_TRY(FindMarker(reader->stream, &marker));
+  }
+  for (KSizeType i = 0; i < components.size(); i++) {
+    if (!components[i].isRead) return Refuse(u"A component of the JPEG file is missing");
+    if (components[i].shift > 0) ShiftLeft(hImage, i, components.size(), components[i].shift);
+  }
+  return 0;
+}
+
+KResult JpegLosslessDecoder::ReadHuffmanTables() {
+  auto data = KBufferBytes(segment);
+  constexpr KSizeType headerSize = 1 + KHuffmanTable::maxLength;
+  while (!data.empty()) {
+    // Lossless files have tables of the first class. Some name the second one, and mean the same tables.
+    const KSizeType index = data[0] & 0x0F;
+    KHuffmanTable table;
+    if (index >= std::size(tables) || data.size() < headerSize) return Refuse(u"Invalid JPEG Huffman table");
+    std::copy_n(&data[1], table.counts.size(), table.counts.begin());
+    const KSizeType symbolCount = table.SymbolCount();
+    if (symbolCount > table.symbols.size() || symbolCount > data.size() - headerSize)
+      return Refuse(u"Invalid JPEG Huffman table");
+    std::copy_n(data.begin() + headerSize, symbolCount, table.symbols.begin());
+    tables[index] = table;
+    data = data.subspan(headerSize + symbolCount);
+  }
+  return 0;
+}
+
+KResult JpegLosslessDecoder::ReadRestartInterval() {
+  const auto data = KBufferBytes(segment);
+  if (data.size() != 2) return Refuse(u"Invalid JPEG restart interval");
+  restartInterval = NumberAt(data, 0);
+  return 0;
+}
+
+KResult JpegLosslessDecoder::ReadScan(HKImage hImage, KUInt8* pNextMarker) {
+  const auto data = KBufferBytes(segment);
+  const KSizeType count = data.empty() ? 0 : data[0];
+  if (count == 0 || data.size() != 1 + 2 * count + 3) return Refuse(u"Invalid JPEG scan header");
+  const KSizeType predictor = data[1 + 2 * count];
+  const KInt32 shift = data.back() & 0x0F;
+  if (predictor < 1 || predictor > std::size(predictors) || shift > 7)
+    return Refuse(u"Invalid JPEG scan header");
+
+  std::vector<KHuffmanDecoder> decoders;
+  std::vector<KPredictedChannel> channels;
+  decoders.reserve(count);
+  for (KSizeType i = 0; i < count; i++) {
+    const auto component = std::ranges::find(components, data[1 + 2 * i], &Component::id);
+    const KSizeType table = data[2 + 2 * i] >> 4;
+    if (component == components.end() || table >= std::size(tables))
+      return Refuse(u"Invalid JPEG scan header");
+    component->isRead = true;
+    component->shift = shift;
+    channels.push_back(
+        {&decoders.emplace_back(tables[table]), hImage->Row(0) + (component - components.begin())});
+  }
+
+  const KUInt32 width = hImage->width, height = hImage->height;
+  if (restartInterval % width > 0)
+    return KErrorReportW(keNotSupported, u"Not supported restart interval of a lossless JPEG file");
+  const KUInt32 rowCount = restartInterval > 0 ? restartInterval / width : height;
+  const KPixelPrediction prediction = {.predictor = predictors[predictor - 1],
+                                       .step = KSSizeType(components.size()),
+                                       .stride = KSSizeType(hImage->stride),
+                                       .firstValue = 128 >> shift};
+  KBitReader bits(reader->stream, true);
+  for (KUInt32 y = 0; y < height; y += rowCount) {
+    if (y > 0) {
+      K_TRY(bits.NextMarker(pNextMarker));
+      if (*pNextMarker != jmFirstRestart + (y / rowCount - 1) % 8)
+        return Refuse(u"Invalid JPEG restart marker");
+    }
+    K_TRY(KReadPredictedPixels(bits, prediction, channels, width, std::min(rowCount, height - y)));
+    for (KPredictedChannel& channel : channels) channel.pFirstPixel += rowCount * hImage->stride;
+  }
+  return Finish(bits, pNextMarker);
+}
