@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "media/formats/KPredictedPixels.h"
 #include "media/formats/jpeg/JpegMarker.h"
 
 namespace {
@@ -43,12 +42,15 @@ void ShiftLeft(HKImage hImage, KSizeType channel, KSizeType channelCount, KInt32
 }  // namespace
 
 KResult JpegLosslessDecoder::Open(HKStream hStream, const jpeg_decompress_struct& jpeg) {
-  for (KSizeType i = 0; i < std::size(tables); i++)
-    for (const JHUFF_TBL* pTable : {jpeg.ac_huff_tbl_ptrs[i], jpeg.dc_huff_tbl_ptrs[i]})
-      if (pTable) {
-        std::copy_n(pTable->bits + 1, tables[i].counts.size(), tables[i].counts.begin());
-        std::copy_n(pTable->huffval, tables[i].symbols.size(), tables[i].symbols.begin());
-      }
+  const auto copy = [](const JHUFF_TBL* pTable, KHuffmanTable& table) {
+    if (!pTable) return;
+    std::copy_n(pTable->bits + 1, table.counts.size(), table.counts.begin());
+    std::copy_n(pTable->huffval, table.symbols.size(), table.symbols.begin());
+  };
+  for (KSizeType i = 0; i < maxTableCount; i++) {
+    copy(jpeg.dc_huff_tbl_ptrs[i], tables[0][i]);
+    copy(jpeg.ac_huff_tbl_ptrs[i], tables[1][i]);
+  }
   restartInterval = jpeg.restart_interval;
   return KBinaryReaderCreate(hStream, KByteOrder::BigEndian, reader.Out());
 }
@@ -110,16 +112,16 @@ KResult JpegLosslessDecoder::ReadHuffmanTables() {
   auto data = KBufferBytes(segment);
   constexpr KSizeType headerSize = 1 + KHuffmanTable::maxLength;
   while (!data.empty()) {
-    // Lossless files have tables of the first class. Some name the second one, and mean the same tables.
-    const KSizeType index = data[0] & 0x0F;
+    const KSizeType tableClass = data[0] >> 4, index = data[0] & 0x0F;
     KHuffmanTable table;
-    if (index >= std::size(tables) || data.size() < headerSize) return Refuse(u"Invalid JPEG Huffman table");
+    if (tableClass >= std::size(tables) || index >= maxTableCount || data.size() < headerSize)
+      return Refuse(u"Invalid JPEG Huffman table");
     std::copy_n(&data[1], table.counts.size(), table.counts.begin());
     const KSizeType symbolCount = table.SymbolCount();
     if (symbolCount > table.symbols.size() || symbolCount > data.size() - headerSize)
       return Refuse(u"Invalid JPEG Huffman table");
     std::copy_n(data.begin() + headerSize, symbolCount, table.symbols.begin());
-    tables[index] = table;
+    tables[tableClass][index] = table;
     data = data.subspan(headerSize + symbolCount);
   }
   return 0;
@@ -132,7 +134,7 @@ KResult JpegLosslessDecoder::ReadRestartInterval() {
   return 0;
 }
 
-KResult JpegLosslessDecoder::ReadScan(HKImage hImage, KUInt8* pNextMarker) {
+KResult JpegLosslessDecoder::ReadScanHeader(HKImage hImage, Scan* pScan) {
   const auto data = KBufferBytes(segment);
   const KSizeType count = data.empty() ? 0 : data[0];
   if (count == 0 || data.size() != 1 + 2 * count + 3) return Refuse(u"Invalid JPEG scan header");
@@ -140,29 +142,32 @@ KResult JpegLosslessDecoder::ReadScan(HKImage hImage, KUInt8* pNextMarker) {
   const KInt32 shift = data.back() & 0x0F;
   if (predictor < 1 || predictor > std::size(predictors) || shift > 7)
     return Refuse(u"Invalid JPEG scan header");
+  pScan->prediction = {.predictor = predictors[predictor - 1],
+                       .step = KSSizeType(components.size()),
+                       .stride = KSSizeType(hImage->stride),
+                       .firstValue = 128 >> shift};
 
-  std::vector<KHuffmanDecoder> decoders;
-  std::vector<KPredictedChannel> channels;
-  decoders.reserve(count);
+  pScan->decoders.reserve(count);  // the channels point at them
   for (KSizeType i = 0; i < count; i++) {
     const auto component = std::ranges::find(components, data[1 + 2 * i], &Component::id);
-    const KSizeType table = data[2 + 2 * i] >> 4;
-    if (component == components.end() || table >= std::size(tables))
-      return Refuse(u"Invalid JPEG scan header");
+    const KSizeType index = data[2 + 2 * i] >> 4;
+    if (component == components.end() || index >= maxTableCount) return Refuse(u"Invalid JPEG scan header");
     component->isRead = true;
     component->shift = shift;
-    channels.push_back(
-        {&decoders.emplace_back(tables[table]), hImage->Row(0) + (component - components.begin())});
+    const bool isMisnamed = tables[0][index].SymbolCount() == 0;
+    pScan->channels.push_back({&pScan->decoders.emplace_back(tables[isMisnamed][index]),
+                               hImage->Row(0) + (component - components.begin())});
   }
+  return 0;
+}
 
+KResult JpegLosslessDecoder::ReadScan(HKImage hImage, KUInt8* pNextMarker) {
+  Scan scan;
+  K_TRY(ReadScanHeader(hImage, &scan));
   const KUInt32 width = hImage->width, height = hImage->height;
   if (restartInterval % width > 0)
     return KErrorReportW(keNotSupported, u"Not supported restart interval of a lossless JPEG file");
   const KUInt32 rowCount = restartInterval > 0 ? restartInterval / width : height;
-  const KPixelPrediction prediction = {.predictor = predictors[predictor - 1],
-                                       .step = KSSizeType(components.size()),
-                                       .stride = KSSizeType(hImage->stride),
-                                       .firstValue = 128 >> shift};
   KBitReader bits(reader->stream, true);
   for (KUInt32 y = 0; y < height; y += rowCount) {
     if (y > 0) {
@@ -170,8 +175,8 @@ KResult JpegLosslessDecoder::ReadScan(HKImage hImage, KUInt8* pNextMarker) {
       if (*pNextMarker != jmFirstRestart + (y / rowCount - 1) % 8)
         return Refuse(u"Invalid JPEG restart marker");
     }
-    K_TRY(KReadPredictedPixels(bits, prediction, channels, width, std::min(rowCount, height - y)));
-    for (KPredictedChannel& channel : channels) channel.pFirstPixel += rowCount * hImage->stride;
+    K_TRY(KReadPredictedPixels(bits, scan.prediction, scan.channels, width, std::min(rowCount, height - y)));
+    for (KPredictedChannel& channel : scan.channels) channel.pFirstPixel += rowCount * hImage->stride;
   }
   return Finish(bits, pNextMarker);
 }
