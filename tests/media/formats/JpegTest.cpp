@@ -334,7 +334,7 @@ TEST(JpegTest, TakesNoMemoryForMerePromises) {
     const KSizeType size = FindMarker(file, isLossless ? 0xC3 : 0xC0) + 5;
     std::fill_n(file.begin() + size, 4, KUInt8(0xFE));
     KRef<KImage> read;
-    K_FAILS("-29 File or stream format is invalid", Read(file, read));
+    K_FAILS("-15 Unexpected end of stream", Read(file, read));
   }
 }
 
