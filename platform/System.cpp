@@ -90,6 +90,8 @@ bool GetVariable(const char* name, std::string* pValue) {
   return value != nullptr;
 }
 
+Error SetVariable(const char* name, const char* value) { return setenv(name, value, 1) < 0 ? LastError() : 0; }
+
 std::string ExecutablePath() {
   char path[4096];
   const ssize_t length = readlink("/proc/self/exe", path, sizeof path);

@@ -23,6 +23,7 @@ Error ToLocalTime(std::int64_t seconds, std::int64_t* pConverted);
 Error ToUniversalTime(std::int64_t seconds, std::int64_t* pConverted);
 
 bool GetVariable(const char* name, std::string* pValue);  // of the environment
+Error SetVariable(const char* name, const char* value);
 std::string ExecutablePath();
 std::string ImagePath(const void* address);  // of the program or library whose code or data is there
 

@@ -1,0 +1,83 @@
+#include "knet/KBlas.h"
+
+#include "core/object/KModule.h"
+#include "core/services/plugins/KDynamicBindings.h"
+#include "core/services/system/KPath.h"
+#include "platform/System.h"
+
+namespace {
+
+struct EntryPoints {
+  void (*sgemm)(int order, int transA, int transB, int M, int N, int K, float alpha, const float* pA, int lda,
+                const float* pB, int ldb, float beta, float* pC, int ldc);
+  void (*setThreadCount[3])(int count);
+  int (*setReproducibility[2])(int mode);
+};
+constexpr KDynamicSymbol symbols[] = {{u"cblas_sgemm"},
+                                      {u"goto_set_num_threads", true},
+                                      {u"MKL_Set_Num_Threads", true},
+                                      {u"mkl_serv_set_num_threads", true},
+                                      {u"MKL_CBWR_Set", true},
+                                      {u"mkl_serv_cbwr_set", true}};
+static_assert(sizeof(EntryPoints) == std::size(symbols) * sizeof(void*));
+
+KDynamicBindings* bindings;
+EntryPoints library;
+
+KResult Bind(HKDynamicBindings hBindings) {
+  HKModule hModule;
+  K_TRY(K_MODULE(&hModule));
+  KRef<KString> file, directory;
+  K_TRY(KModuleGetFileName(hModule, file.Out()));
+  K_TRY(KPathGetDirectory(file, directory.Out()));
+  for (const KWChar* szName : {u"libopenblas.so.0", u"libblas.so.3"})
+    for (const HKString hPlace : {HKString(directory), HKString(nullptr)}) {  // then the system searches
+      KBoolean isLoaded;
+      K_TRY(KDynamicBindingsBindExW(hBindings, szName, hPlace, symbols, std::size(symbols), &library,
+                                    &isLoaded));
+      if (isLoaded) return 0;
+    }
+  return KErrorReportW(keModuleNotFound, u"None of CBLAS libraries could be loaded");
+}
+
+KResult Load() {
+  K_TRY(KBlasUseOneThread());
+  KRef<KDynamicBindings> created;
+  K_TRY(KDynamicBindingsCreate(created.Out()));
+  K_TRY(Bind(created));
+  for (const auto set : library.setThreadCount)
+    if (set) set(1);
+  constexpr int sameOnEveryRun = 2;
+  if (!platform::GetVariable("MKL_CBWR", nullptr))
+    for (const auto set : library.setReproducibility)
+      if (set) set(sameOnEveryRun);
+  bindings = created.Detach();
+  return 0;
+}
+
+KResult Unload() { return KRelease(std::exchange(bindings, nullptr)); }
+
+}  // namespace
+
+K_STATIC_TYPE(KBlas, .initialize = Load, .finalize = Unload)
+
+KResult KBlasUseOneThread() {
+  return platform::SetVariable("OMP_NUM_THREADS", "1") ? KErrorReportW(keFailed) : KResult(0);
+}
+
+KResult KBlasSgemm(KInt32 order, KInt32 transA, KInt32 transB, KInt32 M, KInt32 N, KInt32 K, KSingle alpha,
+                   const KSingle* pA, KInt32 lda, const KSingle* pB, KInt32 ldb, KSingle beta, KSingle* pC,
+                   KInt32 ldc) {
+  K_NOT_NULL(pA);
+  K_NOT_NULL(pB);
+  K_NOT_NULL(pC);
+  K_TRY(KTypeOfEnsureInitialized(KBlasTypeOf));
+  library.sgemm(order, transA, transB, M, N, K, alpha, pA, lda, pB, ldb, beta, pC, ldc);
+  return 0;
+}
+
+KResult KBlasGemmRowMajor(KInt32 transA, KInt32 transB, KInt32 M, KInt32 N, KInt32 K, KSingle alpha,
+                          const KSingle* pA, const KSingle* pB, KSingle beta, KSingle* pC) {
+  return KBlasSgemm(kboRowMajor, transA, transB, M, N, K, alpha, pA, transA == kbtNone ? K : M, pB,
+                    transB == kbtNone ? N : K, beta, pC, N);
+}
