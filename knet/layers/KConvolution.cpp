@@ -1,0 +1,142 @@
+#include "knet/layers/KConvolution.h"
+
+#include <numeric>
+
+namespace {
+
+// Weights that are a whole number of strides apart find their inputs in the same packed rows: those rows hold
+// every stride-th input, beginning at the phase of the weight.
+struct Axis : KConvolutionAxis {
+  Axis(const KConvolutionAxis& a)
+      : KConvolutionAxis(a), period(stride / std::gcd(stride, dilation)), phases(std::min(kernel, period)) {}
+
+  KInt32 period, phases;
+  KInt32 PhaseOf(KInt32 weight) const { return weight % period; }
+  KInt32 ShiftOf(KInt32 weight) const { return KInt32(KInt64(weight) * dilation / stride); }
+  KInt32 Reach() const { return ShiftOf(kernel - 1); }
+  KInt64 FirstInput(KInt32 phase) const { return KInt64(phase) * dilation % stride - pad; }
+};
+
+struct Layout {
+  Axis y, x;
+  KInt32 channels;
+  KInt32 width;   // of packed rows
+  KInt32 height;  // output rows at a time
+  KInt64 planeSize, size;
+
+  explicit Layout(const KConvolution& c) : y(c.y), x(c.x), channels(c.channels), width(x.output + x.Reach()) {
+    constexpr KInt64 cacheSize = 1 << 18, leastHeight = 4;
+    const KInt64 planeCount = KInt64(channels) * y.phases * x.phases;
+    height = KInt32(std::clamp<KInt64>(cacheSize / (planeCount * width) - y.Reach(),
+                                       std::min<KInt64>(leastHeight, y.output), y.output));
+    planeSize = (KInt64(height) + y.Reach()) * width;
+    size = planeCount * planeSize + KConvolutionVariant::maxColumns;  // the last tile may read beyond
+  }
+  KInt64 OffsetOf(KInt32 channel, KInt32 phaseY, KInt32 phaseX) const {
+    return ((KInt64(channel) * y.phases + phaseY) * x.phases + phaseX) * planeSize;
+  }
+};
+
+void FillOffsets(const Layout& layout, KInt32* pOffset) {
+  for (KInt32 channel = 0; channel < layout.channels; channel++)
+    for (KInt32 i = 0; i < layout.y.kernel; i++)
+      for (KInt32 j = 0; j < layout.x.kernel; j++)
+        *pOffset++ = KInt32(layout.OffsetOf(channel, layout.y.PhaseOf(i), layout.x.PhaseOf(j)) +
+                            KInt64(layout.y.ShiftOf(i)) * layout.width + layout.x.ShiftOf(j));
+}
+
+// Every stride-th value of the row from `begin` on; what lies outside is 0.
+void PackRow(const KSingle* pInput, const Axis& x, KInt64 begin, KSingle* pPacked, KInt32 width) {
+  const KInt64 stride = x.stride;
+  const KPlacesInside inside(begin, stride, x.input, width);
+  std::fill(pPacked, pPacked + inside.first, 0.f);
+  if (stride == 1)
+    std::copy(pInput + begin + inside.first, pInput + begin + inside.last, pPacked + inside.first);
+  else if (stride == 2)  // a constant makes vectors of it
+    for (KInt64 i = inside.first; i < inside.last; i++) pPacked[i] = pInput[begin + 2 * i];
+  else
+    for (KInt64 i = inside.first; i < inside.last; i++) pPacked[i] = pInput[begin + stride * i];
+  std::fill(pPacked + inside.last, pPacked + width, 0.f);
+}
+
+void Pack(const Layout& layout, const KSingle* pInput, KInt32 firstRow, KInt32 rowCount, KSingle* pPacked) {
+  const Axis &y = layout.y, &x = layout.x;
+  for (KInt32 channel = 0; channel < layout.channels; channel++, pInput += KInt64(y.input) * x.input)
+    for (KInt32 phaseY = 0; phaseY < y.phases; phaseY++)
+      for (KInt32 phaseX = 0; phaseX < x.phases; phaseX++) {
+        KSingle* pRow = pPacked + layout.OffsetOf(channel, phaseY, phaseX);
+        for (KInt32 i = 0; i < rowCount + y.Reach(); i++, pRow += layout.width) {
+          const KInt64 row = KInt64(firstRow + i) * y.stride + y.FirstInput(phaseY);
+          if (row >= 0 && row < y.input)
+            PackRow(pInput + row * x.input, x, x.FirstInput(phaseX), pRow, layout.width);
+          else
+            std::fill_n(pRow, layout.width, 0.f);
+        }
+      }
+}
+
+// A tile runs on from one packed row to the next, over places behind the last column that have no output.
+struct TileOutput {
+  KSingle* output;  // of the tile's first channel, at the first row of those packed
+  KSSizeType channelSize;
+  KInt32 width, packedWidth, height;
+
+  bool IsInOneRow(KInt32 place, KInt32 columns) const { return place % packedWidth + columns <= width; }
+  KSingle* At(KInt32 place) const {
+    return output + KInt64(place / packedWidth) * width + place % packedWidth;
+  }
+
+  void Copy(const KSingle* pTile, KInt32 rows, KInt32 columns, KInt32 place) const {
+    KInt32 count;
+    for (KInt32 i = 0; i < columns && place / packedWidth < height; i += count, place += count) {
+      const KInt32 column = place % packedWidth;
+      count = std::min(columns - i, packedWidth - column);
+      const KInt32 outputCount = std::min(count, width - column);
+      for (KInt32 row = 0; row < rows && outputCount > 0; row++)
+        std::copy_n(pTile + row * columns + i, outputCount, At(place) + row * channelSize);
+    }
+  }
+};
+
+}  // namespace
+
+KInt64 KConvolutionGetWorkspaceSize(const KConvolution& c) {
+  if (KConvolutionIsDepthwise(c)) return 0;
+  return Layout(c).size + KInt64(c.channels) * c.y.kernel * c.x.kernel;
+}
+
+void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
+  if (KConvolutionIsDepthwise(c)) return KConvolveDepthwise(c, data);
+  const Layout layout(c);
+  const KInt32 weightCount = c.channels * c.y.kernel * c.x.kernel, columns = variant.columns;
+  auto* pOffsets = reinterpret_cast<KInt32*>(data.workspace);
+  KSingle* pPacked = data.workspace + weightCount;
+  FillOffsets(layout, pOffsets);
+  std::fill_n(pPacked + layout.size - KConvolutionVariant::maxColumns, KConvolutionVariant::maxColumns, 0.f);
+
+  const KSSizeType channelSize = KSSizeType(c.y.output) * c.x.output;
+  KSingle results[KConvolutionVariant::maxRows * KConvolutionVariant::maxColumns];
+  for (KInt32 firstRow = 0; firstRow < c.y.output; firstRow += layout.height) {
+    const KInt32 height = std::min(layout.height, c.y.output - firstRow);
+    Pack(layout, data.input, firstRow, height, pPacked);
+    const KInt32 placeCount = (height - 1) * layout.width + c.x.output;
+    for (KInt32 place = 0; place < placeCount; place += columns)
+      for (KInt32 channel = 0; channel < c.outputs; channel += variant.rows) {
+        const KInt32 rows = std::min(variant.rows, c.outputs - channel);
+        const KConvolutionTile tile{.weights = data.weights + KSSizeType(channel) * weightCount,
+                                    .bias = data.bias ? data.bias + channel : nullptr,
+                                    .inputs = pPacked + place,
+                                    .offsets = pOffsets,
+                                    .count = weightCount,
+                                    .rectifies = data.rectifies};
+        const TileOutput output{data.output + channel * channelSize + KSSizeType(firstRow) * c.x.output,
+                                channelSize, c.x.output, layout.width, height};
+        if (output.IsInOneRow(place, columns)) {
+          variant.computes[rows - 1](tile, output.At(place), channelSize);
+        } else {
+          variant.computes[rows - 1](tile, results, columns);
+          output.Copy(results, rows, columns, place);
+        }
+      }
+  }
+}

@@ -1,0 +1,53 @@
+#include "core/base/KFormat.h"
+#include "knet/KBlas.h"
+#include "knet/KLayer.h"
+
+namespace {
+
+struct KLayerInnerProduct final : KLayer {
+  KInt32 output = -1, hasBias = 1;
+  KInt32 axis = 1;  // the first of those that make one vector
+  KInt32 isTransposed = 0;
+
+  KLayerInnerProduct() : KLayer(KLayerType::InnerProduct) {}
+  KResult Transfer(KLayerFields& fields) override;
+  KResult ToString(HKString, HKString* phValue) override {
+    return KStringFormatW(phValue, u"<data out-size=\"{I}\"/>\n", output);
+  }
+  KResult SetUp(KLayerRun& run) const override;
+  KResult Forward(const KLayerRun& run) const override;
+};
+
+KResult KLayerInnerProduct::Transfer(KLayerFields& fields) {
+  K_TRY(fields(output, hasBias, axis, isTransposed));
+  return isTransposed ? KErrorReportW(keNotImplemented) : KResult(0);
+}
+
+KResult KLayerInnerProduct::SetUp(KLayerRun& run) const {
+  K_TRY(KLayerCheckCounts(run, 1, 1, 1, 1));
+  const KBlobShape& bottom = run.bottoms[0]->shape;
+  KBlobShape& top = run.tops[0]->shape;
+  KInt32 first;
+  K_TRY(KLayerGetAxis(bottom, axis, &first));
+  K_VALID(top.dimensionCount > first && top[first] == output, hLayer);
+  K_TRY(KLayerCheckBlob(*this, 0, {output, bottom.Count(first)}));
+  if (hasBias) K_TRY(KLayerCheckBlob(*this, 1, {output}));
+  top = bottom;
+  top.dimensionCount = first + 1;
+  top[first] = output;
+  return 0;
+}
+
+KResult KLayerInnerProduct::Forward(const KLayerRun& run) const {
+  const KTensor &bottom = *run.bottoms[0], &top = *run.tops[0];
+  const KInt32 vectorCount = top.shape.Count() / output;
+  if (hasBias)
+    for (KInt32 i = 0; i < vectorCount; i++)
+      std::copy_n(blobs[1]->data, output, top.data + KSSizeType(i) * output);
+  return KBlasGemmRowMajor(kbtNone, kbtTransposed, vectorCount, output, bottom.shape.Count() / vectorCount, 1,
+                           bottom.data, blobs[0]->data, KSingle(hasBias != 0), top.data);
+}
+
+}  // namespace
+
+K_OBJECT_TYPE(KLayerInnerProduct, KLayer)
