@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "biometrics/fingers/extraction/KFMinutiaFilter.h"
 #include "biometrics/fingers/extraction/KFRidgeCounts.h"
 #include "biometrics/fingers/extraction/KFRidgeTracing.h"
 #include "biometrics/fingers/extraction/KFSkeletonRepair.h"
@@ -93,54 +94,6 @@ void DescribeMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord, c
   }
 }
 
-// Two minutiae that noise made of one flaw.
-bool AreFlaw(const KFMinutia& a, const KFMinutia& b, const KFSkeletonRules& rules) {
-  const KInt32 dx = a.x - b.x, dy = a.y - b.y, squared = dx * dx + dy * dy;
-  if (rules.isHalf) return std::abs(dx) < rules.pairDistance && std::abs(dy) < rules.pairDistance;
-  const bool areForks = a.type == KFMinutiaType::Bifurcation && b.type == KFMinutiaType::Bifurcation;
-  const KInt32 reach = areForks ? rules.forkPairDistance : rules.pairDistance;
-  return squared < reach * reach && std::abs(((a.angle - b.angle) & 0xFF) - 128) < rules.pairTolerance;
-}
-
-bool IsNearBackground(const KFWorkImage& orientation, const KFMinutia& m, KInt32 margin) {
-  if (m.x < margin || m.y < margin || m.x + margin >= orientation.Width() ||
-      m.y + margin >= orientation.Height())
-    return true;
-  KUInt8 bits = 0;
-  ForWindow(orientation, m, margin, [&](KUInt8 value) { bits |= value; });
-  return bits & kfBackground;
-}
-
-KResult FilterMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord,
-                       const KFSkeletonRules& rules) {
-  KListOf<KFMinutia>& minutiae = subRecord.minutiae;
-  const KInt32 count = minutiae.count;
-  KListOf<KUInt8> areMarked;
-  K_TRY(areMarked.SetCount(count));
-  for (KInt32 i = 0; i < count; i++) {
-    KInt32 near = 0;
-    for (KInt32 k = 0; k < count; k++) {
-      const KInt32 dx = minutiae[i].x - minutiae[k].x, dy = minutiae[i].y - minutiae[k].y;
-      near += k != i && dx * dx + dy * dy < rules.crowdRadius * rules.crowdRadius;
-    }
-    areMarked[i] = near > rules.crowdLimit;
-  }
-  for (KInt32 i = 0; i < count; i++)
-    for (KInt32 k = i + 1; k < count && !areMarked[i]; k++)
-      if (!areMarked[k] && AreFlaw(minutiae[i], minutiae[k], rules)) areMarked[i] = areMarked[k] = true;
-  KInt32 kept = 0;
-  for (KInt32 i = 0; i < count; i++) {
-    const KFMinutia& m = minutiae[i];
-    if (areMarked[i] || m.x > sources.limits.maxX || m.y > sources.limits.maxY ||
-        IsNearBackground(sources.orientation, m, rules.margin))
-      continue;
-    minutiae[kept++] = m;
-  }
-  kept = std::min(kept, sources.limits.maxMinutiaCount);
-  K_TRY(minutiae.SetCount(kept));
-  return subRecord.neighbors.SetCount(kept);
-}
-
 }  // namespace
 
 KResult KFExtractSubRecordMinutiae(const KFWorkImage& binary, const KFMinutiaSources& sources,
@@ -152,7 +105,7 @@ KResult KFExtractSubRecordMinutiae(const KFWorkImage& binary, const KFMinutiaSou
   KFBridgeRidgeGaps(skeleton, sources.orientation, rules);
   KFCleanSkeleton(skeleton, sources.orientation, rules);
   K_TRY(DetectMinutiae(skeleton, sources, *hSubRecord, rules));
-  K_TRY(FilterMinutiae(sources, *hSubRecord, rules));
+  K_TRY(KFFilterMinutiae(sources.orientation, sources.limits, rules, *hSubRecord));
   DescribeMinutiae(sources, *hSubRecord, rules);
   if (KFRidgeCountsTypeGetSectorCount(hSubRecord->record->ridgeCountsType) > 0)
     K_TRY(KFComputeRidgeCounts(skeleton, hSubRecord, rules));

@@ -2,15 +2,8 @@
 
 #pragma once
 
+#include "biometrics/fingers/extraction/KFMinutiaFilter.h"
 #include "biometrics/fingers/extraction/KFSkeleton.h"
-#include "biometrics/fingers/extraction/KFSkeletonRules.h"
-#include "biometrics/model/KFSubRecord.h"
-
-struct KFFeatureLimits {
-  KInt32 maxMinutiaCount = 255;
-  KInt32 maxCoreCount = 15, maxDeltaCount = 15, maxDoubleCoreCount = 15;
-  KInt32 maxX = K_INT_MAX, maxY = K_INT_MAX;  // in the work image
-};
 
 struct KFMinutiaSources {  // what the minutiae are found on and described by
   const KFWorkImage &orientation, &coherence, &density;
