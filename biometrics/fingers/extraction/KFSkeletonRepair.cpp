@@ -73,14 +73,17 @@ struct Fork {
   }
 };
 
-// A "T": two branches go on as one ridge, and the third one stands across it.
+// Two branches go on as one ridge, and the third one leaves it aslant. One that stands upright on a straight
+// ridge doesn't count.
 bool IsRidgeWithSideArm(const Fork& fork) {
   constexpr KInt32 straight = 100, steepest = 32;
+  constexpr KInt32 straightest = 117, leastUpright = 53, mostUpright = 75;
   KInt32 angles[3];
   for (KInt32 i = 0; i < 3; i++)
     angles[i] = KFCircularDistance(fork.directions[i], fork.directions[(i + 1) % 3]);
   std::sort(angles, angles + 3);
-  return angles[2] > straight && angles[0] > steepest && angles[1] < straight;
+  const bool isUpright = angles[2] > straightest && angles[0] > leastUpright && angles[1] < mostUpright;
+  return !isUpright && angles[2] > straight && angles[0] > steepest && angles[1] < straight;
 }
 
 // Whether the two branches beside this one leave side by side.

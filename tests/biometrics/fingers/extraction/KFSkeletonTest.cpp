@@ -165,23 +165,27 @@ TEST(KFSkeletonTest, FindsMinutiaeWhereLinesEndAndFork) {
 
 TEST(KFSkeletonTest, TakesAwayLoopsAndBridges) {
   const KFWorkImage orientation = KFTestImageOf(size, size, 0);
-  KFWorkImage image = KFTestImageOf(size, size, kfNoRidge);
-  for (const KInt32 y : {40, 48}) KFTestDrawLine(image, {0, y}, {119, y});
-  const KFWorkImage ridges = KFTestCopy(image);
-  KFTestDrawLine(image, {60, 41}, {60, 47});  // two ridges that touch
-  KFSkeleton skeleton = SkeletonOf(image);
-  KFCleanSkeleton(skeleton, orientation, kfFullSkeletonRules);
-  EXPECT_TRUE(IsLike(skeleton, ridges));
+  KFWorkImage ridges = KFTestImageOf(size, size, kfNoRidge);
+  for (const KInt32 y : {40, 48}) KFTestDrawLine(ridges, {0, y}, {119, y});
+  const auto clean = [&](const KFWorkImage& image) {
+    KFSkeleton skeleton = SkeletonOf(image);
+    KFCleanSkeleton(skeleton, orientation, kfFullSkeletonRules);
+    return skeleton;
+  };
+  for (const KInt32 shift : {6, 0}) {  // ridges that touch aslant, or upright
+    KFWorkImage touching = KFTestCopy(ridges);
+    KFTestDrawLine(touching, {60, 40}, {60 + shift, 48});
+    EXPECT_TRUE(IsLike(clean(touching), shift ? ridges : touching)) << shift;
+  }
 
-  image = KFTestImageOf(size, size, kfNoRidge);
+  KFWorkImage image = KFTestImageOf(size, size, kfNoRidge);
   KFTestDrawLine(image, {0, 70}, {50, 70});  // a pore
   KFTestDrawLine(image, {50, 70}, {55, 67});
   KFTestDrawLine(image, {55, 67}, {60, 70});
   KFTestDrawLine(image, {50, 70}, {55, 73});
   KFTestDrawLine(image, {55, 73}, {60, 70});
   KFTestDrawLine(image, {60, 70}, {119, 70});
-  skeleton = SkeletonOf(image);
-  KFCleanSkeleton(skeleton, orientation, kfFullSkeletonRules);
+  const KFSkeleton skeleton = clean(image);
   EXPECT_NE(skeleton.IsRidge({55, 67}), skeleton.IsRidge({55, 73}));  // one way is left
 }
 
