@@ -38,7 +38,8 @@ K_DECLARE_TYPE(KImageFormat);
   FORMAT(Jpeg)                  \
   FORMAT(Png)                   \
   FORMAT(Bmp)                   \
-  FORMAT(WebP)
+  FORMAT(WebP)                  \
+  FORMAT(Wsq)
 
 // KImageFormatCreatePng makes the format, once; everybody else has it from KImageFormatGetPng.
 #define K_DECLARE_IMAGE_FORMAT(Name)                              \
