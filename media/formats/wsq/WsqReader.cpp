@@ -54,13 +54,11 @@ KResult ReadBitRate(const WsqInfo& info, KSingle* pValue) {
   return 0;
 }
 
-// A picture of one colour takes hardly a byte, whatever its size; but not one beyond all measure.
 KResult CountPixels(HKStream hStream, const WsqInfo& info, KInt32* pCount) {
-  constexpr KInt32 alwaysAllowed = 1 << 26, maxCompression = 2000;
   K_TRY(WsqCheckInfo(info));
   if (info.width == 0 || info.height == 0) return KErrorReportW(keFormat);
   K_TRY(WsqCountPixels(info.width, info.height, pCount));
-  return *pCount > alwaysAllowed ? KCheckPixelLength(hStream, *pCount, maxCompression) : KResult(0);
+  return KCheckBlankLength(hStream, *pCount);
 }
 
 KResult ReadValues(HKBinaryReader hReader, HWsqInfo hInfo, KUInt32 flags, std::span<KInt16> values) {

@@ -313,7 +313,7 @@ TEST(WsqTest, RefusesDamagedSegments) {
 TEST(WsqTest, TakesNoMemoryForHeadersAlone) {
   const std::tuple<KUInt32, KUInt32, const char*> cases[] = {
       {65535, 65535, "-4 Out of memory"},
-      {10900, 10900, "-29 File or stream format is invalid"},
+      {10900, 10900, "-15 Unexpected end of stream"},
       {0, 200, "-29 File or stream format is invalid"},
       {80, 200, "-6 One of WSQ image dimensions is too small"},
   };
