@@ -154,6 +154,7 @@ struct BdifWriter {
   KSizeType size = 0;
 
   bool IsMeasuring() const { return !to; }
+  bool IsLenient() const { return false; }
 
   KResult operator()(const auto&... values) {
     const bool fits = (BdifFits(BdifGet(values), BdifWidth(values) * 8) && ...);
@@ -166,8 +167,8 @@ struct BdifWriter {
       if (to) to[size] = KUInt8(number >> 8 * width);
   }
 
-  KResult Data(KSizeType, const KRef<KBuffer>& data) {
-    const auto bytes = KBufferBytes(data);
+  KResult Data(KSizeType, const KRef<KBuffer>& data) { return Bytes(KBufferBytes(data)); }
+  KResult Bytes(std::span<const KUInt8> bytes) {
     if (to && !bytes.empty()) std::memcpy(to + size, bytes.data(), bytes.size());
     size += bytes.size();
     return 0;

@@ -102,3 +102,44 @@ enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
     BDIF_GATED(hOwner, gate, Removal);                                                \
     return (list).Clear();                                                            \
   }
+
+// The views of a record. They come in through operations of the record's own.
+#define K_DECLARE_VIEWS(Owner, hOwner, Item, Items, Type)                    \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue);          \
+  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, H##Type* phValue); \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue);       \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value);         \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index);            \
+  KResult Owner##Clear##Items(H##Owner hOwner)
+
+#define K_VIEWS(Owner, hOwner, Item, Items, Type)                             \
+  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue) {          \
+    K_NOT_NULL(hOwner);                                                       \
+    return KListGetCount(&hOwner->views, pValue);                             \
+  }                                                                           \
+  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, H##Type* phValue) { \
+    K_NOT_NULL(hOwner);                                                       \
+    return KCollectionGetObject(hOwner->views, index, phValue);               \
+  }                                                                           \
+  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue) {       \
+    K_NOT_NULL(hOwner);                                                       \
+    return KListGetCapacity(&hOwner->views, pValue);                          \
+  }                                                                           \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {         \
+    K_NOT_NULL(hOwner);                                                       \
+    return KListSetCapacity(&hOwner->views, value);                           \
+  }                                                                           \
+  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {            \
+    K_NOT_NULL(hOwner);                                                       \
+    K_INDEX(index, hOwner->views.count);                                      \
+    return hOwner->Detach(index, 1);                                          \
+  }                                                                           \
+  KResult Owner##Clear##Items(H##Owner hOwner) {                              \
+    K_NOT_NULL(hOwner);                                                       \
+    return hOwner->Detach(0, hOwner->views.count);                            \
+  }
+
+#define K_VIEWS_OF(Owner, Item, Items)                                                                       \
+  KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, Owner##Get##Item##Capacity,                       \
+                Owner##Set##Item##Capacity, nullptr, nullptr, Owner##Remove##Item##At, Owner##Clear##Items>( \
+      u"" #Items)

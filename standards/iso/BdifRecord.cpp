@@ -121,6 +121,7 @@ KInt32 BdifViewGetNumber(const BdifView& view) {
 KResult BdifViewChangeGroup(BdifView* hView, KInt32 newGroup) {
   const KRef<BdifRecord> record = BdifViewRecord<BdifRecord>(*hView);
   if (!record || newGroup == hView->Group()) return 0;
+  K_TRY(KListEnsureFree(&record->groups, 1));  // places stay where they are from here on
   const KInt32 from = IndexOf(*record, *hView);
   const Place old = PlaceOf(*record, hView->Group()), joined = PlaceOf(*record, newGroup);
   const bool leavesNone = old.Count() == 1;
@@ -135,8 +136,7 @@ KResult BdifViewChangeGroup(BdifView* hView, KInt32 newGroup) {
     old.group->key = newGroup;
     return 0;
   }
-  K_TRY(record->groups.Insert(KInt32(old.group - record->groups.begin()) + 1, {newGroup, 1}));
   Move(*record, from, old.End());
-  PlaceOf(*record, hView->Group()).group->count--;
-  return 0;
+  old.group->count--;
+  return record->groups.Insert(KInt32(old.group - record->groups.begin()) + 1, {newGroup, 1});
 }

@@ -126,12 +126,11 @@ K_ENUM(BdifIrisScanType, "BIST", Undefined = 0, Progressive = 1, InterlaceFrame 
 // ---- Small rules ----
 
 // Flags of the operations that read, make, measure and save records. Each record type adds its own.
-enum : KUInt32 {
-  BDIF_LENIENT_READ = 0x1,           // values that can be mended are, instead of being refused
-  BDIF_ANY_CBEFF_PRODUCT_ID = 0x2,   // also owners that the standard reserves; a record keeps this flag
-  bdifFirstGroupOnly = 0x100,        // only the first finger, or eye
-  bdifFirstViewOfGroupOnly = 0x1000  // only the first view of each
-};
+inline constexpr KUInt32 BDIF_LENIENT_READ = 0x1;  // mends values that can be, instead of refusing them
+inline constexpr KUInt32 BDIF_ANY_CBEFF_PRODUCT_ID =
+    0x2;                                              // takes owners that are reserved; a record keeps it
+inline constexpr KUInt32 bdifFirstGroupOnly = 0x100;  // only the first finger, or eye
+inline constexpr KUInt32 bdifFirstViewOfGroupOnly = 0x1000;
 
 constexpr bool BdifIsStandardValid(BdifStandard standard) {  // -1: not said
   return KInt32(standard) == -1 || KEnumIsValid(standard);
@@ -142,6 +141,10 @@ inline constexpr KUInt16 DROVANE_CBEFF_OWNER = 49;  // this system itself
 constexpr KUInt32 BdifProductId(KUInt16 owner, KUInt16 type) { return KUInt32(owner) << 16 | type; }
 constexpr KUInt16 BdifFormatIdGetOwner(KUInt32 formatId) { return KUInt16(formatId >> 16); }
 constexpr KUInt16 BdifFormatIdGetType(KUInt32 formatId) { return KUInt16(formatId); }
+constexpr bool BdifIsProductIdValid(KUInt32 productId, KUInt32 flags) {
+  const KUInt16 owner = BdifFormatIdGetOwner(productId);
+  return flags & BDIF_ANY_CBEFF_PRODUCT_ID || (owner != 0 && owner != 0xFFFF);
+}
 
 KResult BdifVersionToString(KVersion version, KAChar* szValue);  // "030" of 3.0, in 4 characters
 

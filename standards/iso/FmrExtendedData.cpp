@@ -1,0 +1,415 @@
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "biometrics/model/KFBlockMap.h"
+#include "core/base/KFormat.h"
+#include "standards/iso/FmrBytes.h"
+#include "standards/iso/FmrNeighborSlots.h"
+
+namespace {
+
+enum BlockType : KUInt16 {
+  RidgeCounts = 0x0001,
+  CoresAndDeltas = 0x0002,
+  Curvatures = 0x0101,
+  Gs = 0x0102,
+  BlockOrientations = 0x0103,
+  FingerQuality = 0x0104,
+  FingerG = 0x0105,
+  SubRecordQuality = 0x0106,
+  PossiblePositions = 0x0107,
+  FourNeighborExtras = 0x0108,
+  EightNeighborExtras = 0x0109,
+};
+
+bool UsesDrovaneFields(KUInt32 flags, const FmrFingerView& view, const FMRecord& record, bool isWriting) {
+  if (flags & FMRFV_SKIP_DROVANE_FIELDS) return false;
+  const bool asksRecord = !isWriting || view.edition.version != fmr30;
+  return flags & FMRFV_USE_DROVANE_FIELDS ||
+         (asksRecord && BdifFormatIdGetOwner(record.cbeffProductId) == DROVANE_CBEFF_OWNER);
+}
+
+// ---- Ridge counts ----
+
+// How an entry stands in a file: editions begin to count at different numbers.
+struct EntryForm {
+  KInt32 minutiaBase, neighborBase, ridgeCountBase;
+  KUInt8 none;  // neighbour and ridge count of an empty slot
+
+  bool IsEmpty(KUInt8 neighbor, KUInt8 ridgeCount) const { return neighbor == none && ridgeCount == none; }
+};
+EntryForm EntryFormOf(KVersion version) {
+  if (version == fmr20) return {1, 1, 0, 0};
+  if (version == fmr30) return {1, 0, 1, 0xFF};
+  return {0, 0, 1, 0};
+}
+
+constexpr KUInt8 unknownRidgeCount = 255;
+
+KResult RequireForm(bool isValid, const FmrNeighbors& neighbors, const KWChar* format) {
+  if (isValid) return 0;
+  KRef<KString> message;
+  K_TRY(KStringFormatW(message.Out(), format, neighbors.slotCount));
+  return KErrorReportN(keFormat, message);
+}
+
+// One slot of the minutia whose group it is; the first of a group says which that is.
+KResult ReadEntry(BdifReader& io, const FmrFingerView& view, const FmrNeighbors& neighbors, KInt32 group,
+                  KInt32 slot, KInt32& minutia, BdifFPMinutiaNeighbor& value) {
+  const EntryForm form = EntryFormOf(view.edition.version);
+  KUInt8 savedMinutia, savedNeighbor, savedCount;
+  K_TRY(io(savedMinutia, savedNeighbor, savedCount));
+  const KInt32 center = savedMinutia - form.minutiaBase;
+  K_TRY(RequireForm(
+      center >= 0 && center < view.minutiae.count && (view.edition.version != fmr20 || center == group),
+      neighbors, u"FmrFingerView saved {I}-neighbor ridge count first minutia index is invalid"));
+  K_TRY(RequireForm(slot == 0 || center == minutia, neighbors,
+                    u"FmrFingerView saved {I}-neighbor ridge count first minutia index is not the same as in "
+                    u"previous ridge count data"));
+  minutia = center;
+  value = {};
+  if (form.IsEmpty(savedNeighbor, savedCount)) return 0;
+  const KInt32 rc = savedCount == unknownRidgeCount ? unknownRidgeCount : savedCount - form.ridgeCountBase;
+  K_IN_RANGE(rc, 0, unknownRidgeCount);
+  value = {{savedNeighbor - form.neighborBase, KUInt8(rc)}};
+  K_TRY(RequireForm(
+      value.index != center, neighbors,
+      u"FmrFingerView saved {I}-neighbor ridge count first minutia index is equal to second minutia "
+      u"index"));
+  return RequireForm(value.index >= 0 && value.index < view.minutiae.count, neighbors,
+                     u"FmrFingerView saved {I}-neighbor ridge count second minutia index is invalid");
+}
+
+KResult ReadRidgeCounts(BdifReader& io, FmrFingerView& view, FmrNeighbors& neighbors) {
+  constexpr KWChar otherLength[] =
+      u"FmrFingerView saved and expected {I}-neighbor ridge counts data lengths do not match";
+  const KInt32 entryCount = KInt32(io.Rest() / 3), groupCount = entryCount / neighbors.slotCount;
+  K_TRY(RequireForm(io.Rest() % 3 == 0, neighbors, otherLength));
+  K_TRY(RequireForm(groupCount <= view.minutiae.count, neighbors,
+                    u"FmrFingerView saved {I}-neighbor ridge counts data is invalid"));
+  if (view.edition.version == fmr20 && entryCount != view.minutiae.count * neighbors.slotCount)
+    return io.IsLenient() ? KResult(0) : RequireForm(false, neighbors, otherLength);
+  K_TRY(neighbors.SetPresent(true, view.minutiae.count));
+  std::ranges::fill(neighbors.slots, BdifFPMinutiaNeighbor());
+  for (KInt32 group = 0, minutia = 0; group < groupCount; group++)
+    for (KInt32 slot = 0; slot < neighbors.slotCount; slot++) {
+      BdifFPMinutiaNeighbor value;
+      K_TRY(ReadEntry(io, view, neighbors, group, slot, minutia, value));
+      neighbors.Of(minutia)[KSizeType(slot)] = value;
+    }
+  return view.edition.version == fmr20 ? KResult(0) : FmrArrangeNeighbors(view, neighbors, !io.IsLenient());
+}
+
+KResult WriteRidgeCounts(BdifWriter& io, const FmrFingerView& view, const FmrNeighbors& neighbors) {
+  const EntryForm form = EntryFormOf(view.edition.version);
+  for (KInt32 i = 0; i < view.minutiae.count; i++) {
+    const auto slots = neighbors.Of(i);
+    const bool isAlone = std::ranges::all_of(slots, [](const auto& slot) { return slot.index < 0; });
+    if (isAlone && view.edition.version != fmr20) continue;
+    for (const BdifFPMinutiaNeighbor& slot : slots) {
+      const KInt32 ridgeCount =
+          slot.ridgeCount == unknownRidgeCount ? unknownRidgeCount : slot.ridgeCount + form.ridgeCountBase;
+      const bool isEmpty = slot.index < 0;
+      K_TRY(io(BdifIn<1>(i + form.minutiaBase),
+               BdifIn<1>(isEmpty ? form.none : slot.index + form.neighborBase),
+               BdifIn<1>(isEmpty ? form.none : ridgeCount)));
+    }
+  }
+  return 0;
+}
+
+// ---- Cores and deltas ----
+
+// Angles are all there or none is. ANSI says so once for all points, ISO for each.
+struct PointMessages {
+  const KWChar *count, *length, *information, *value;
+};
+constexpr PointMessages coreMessages{
+    u"FmrFingerView saved core count value is invalid",
+    u"FmrFingerView saved core and delta data length is less than expected core data length",
+    u"FmrFingerView saved core information type is invalid", u"FmrFingerView saved core is invalid"};
+constexpr PointMessages deltaMessages{
+    u"FmrFingerView saved core count value is invalid",
+    u"FmrFingerView saved core and delta data length is less than expected delta data length",
+    u"FmrFingerView saved delta information type is invalid", u"FmrFingerView saved delta is invalid"};
+
+auto AnglesOf(auto& point) {
+  if constexpr (requires { point.angle; })
+    return std::array{&point.angle};
+  else
+    return std::array{&point.angle1, &point.angle2, &point.angle3};
+}
+constexpr auto HasAngles = [](const auto& point) {
+  return std::ranges::all_of(AnglesOf(point), [](const KInt32* pAngle) { return *pAngle >= 0; });
+};
+
+template <class T>
+KResult ReadPoints(BdifReader& io, BdifStandard standard, KListOf<T>& points, const PointMessages& messages) {
+  const bool isAnsi = standard == BdifStandard::Ansi;
+  KUInt8 information, reserved, count;
+  K_TRY(io.Require(io.Rest() > 0, messages.length));
+  K_TRY(io(BdifBits<2, 2, 4>(information, reserved, count)));
+  K_TRY(io.Require(io.IsLenient() || (reserved == 0 && (isAnsi || information == 0)), messages.count));
+  K_TRY(io.Require(!isAnsi || information <= 1, messages.information));
+  for (; count > 0; count--) {
+    T point;
+    KUInt8 own, reservedToo;
+    K_TRY(io.Require(io.Rest() >= 4, messages.length));
+    K_TRY(io(BdifBits<2, 14>(own, point.x), BdifBits<2, 14>(reservedToo, point.y)));
+    K_TRY(io.Require(isAnsi || own <= 1, messages.information));
+    K_TRY(io.Require(io.IsLenient() || (reservedToo == 0 && (!isAnsi || own == 0)), messages.value));
+    if ((isAnsi ? information : own) == 1) {
+      K_TRY(io.Require(io.Rest() >= AnglesOf(point).size(), messages.length));
+      for (KInt32* const pAngle : AnglesOf(point)) {
+        *pAngle = KInt32(io.Take(1));
+        if (isAnsi && *pAngle == 180) *pAngle = 0;
+        K_TRY(io.Require(*pAngle <= FmrMaxAngle(standard), messages.value));
+      }
+    }
+    K_TRY(points.Add(point));
+  }
+  return 0;
+}
+
+template <class T>
+KResult WritePoints(BdifWriter& io, BdifStandard standard, const KListOf<T>& points) {
+  const bool isAnsi = standard == BdifStandard::Ansi, haveAll = std::ranges::all_of(points, HasAngles);
+  K_TRY(io(BdifBits<2, 2, 4>(isAnsi && haveAll && points.count > 0, 0, points.count)));
+  for (const T& point : points) {
+    const bool hasAngles = isAnsi ? haveAll : HasAngles(point);
+    K_TRY(io(BdifBits<2, 14>(!isAnsi && hasAngles, point.x), BdifBits<2, 14>(0, point.y)));
+    if (hasAngles)
+      for (const KInt32* const pAngle : AnglesOf(point)) K_TRY(io(BdifIn<1>(*pAngle)));
+  }
+  return 0;
+}
+
+KResult ReadCoresAndDeltas(BdifReader& io, FmrFingerView& view) {
+  K_TRY(ReadPoints(io, view.edition.standard, view.cores, coreMessages));
+  K_TRY(ReadPoints(io, view.edition.standard, view.deltas, deltaMessages));
+  return io.Require(io.Rest() == 0,
+                    u"FmrFingerView saved and expected core and delta data lengths do not match");
+}
+
+// ---- What this system adds ----
+
+KResult ReadBytes(BdifReader& io, KSizeType count, KListOf<KUInt8>& bytes, const KWChar* message) {
+  K_TRY(io.Require(io.Rest() == count, message));
+  K_TRY(bytes.AddRange({io.at, count}));
+  io.at += count;
+  return 0;
+}
+
+KResult ReadMinutiaBytes(BdifReader& io, const FmrFingerView& view, FmrMinutiaBytes& bytes,
+                         const KWChar* message) {
+  K_TRY(ReadBytes(io, KSizeType(view.minutiae.count), bytes.values, message));
+  bytes.isPresent = true;
+  return 0;
+}
+
+KResult ReadByte(BdifReader& io, KInt32& value, const KWChar* message) {
+  K_TRY(io.Require(io.Rest() == 1, message));
+  value = KInt32(io.Take(1));
+  return 0;
+}
+
+KResult ReadBlockOrientations(BdifReader& io, FmrDrovaneFields& fields) {
+  constexpr KInt32 maxSize = 128;
+  constexpr KWChar otherLength[] = u"FmrFingerView saved and expected drovane bo data lengths do not match";
+  K_TRY(io.Require(io.Rest() >= 2, u"FmrFingerView saved drovane bo data length is less than expected"));
+  const KInt32 width = KInt32(io.Take(1)) + 1, height = KInt32(io.Take(1)) + 1;
+  K_TRY(io.Require(width <= maxSize && height <= maxSize,
+                   u"FmrFingerView saved drovane bo width or height value is invalid"));
+  KSizeType consumed;
+  K_TRY(fields.blockOrientations.SetCount(width * height));
+  K_TRY(KFRecordUnpackBlockMap(io.at, io.Rest(), width, height, fields.blockOrientations.begin(), &consumed));
+  K_TRY(io.Require(consumed == io.Rest(), otherLength));
+  io.at = io.end;
+  fields.orientationsWidth = width;
+  fields.orientationsHeight = height;
+  return 0;
+}
+
+KResult WriteBlockOrientations(BdifWriter& io, const FmrDrovaneFields& fields) {
+  KUInt16 size;
+  KListOf<KUInt8> packed;
+  K_TRY(packed.SetCount(fields.blockOrientations.count + 2));
+  K_TRY(KFRecordPackBlockMap(fields.orientationsWidth, fields.orientationsHeight,
+                             fields.blockOrientations.begin(), packed.begin(), &size));
+  return io.Bytes(packed.Span().first(size));
+}
+
+KResult ReadExtras(BdifReader& io, const FmrFingerView& view, FmrNeighbors& neighbors, const KWChar* tooLong,
+                   const KWChar* otherLength) {
+  const KSizeType count = io.Rest() / 3;
+  K_TRY(io.Require(count <= KSizeType(neighbors.slotCount * view.minutiae.count), tooLong));
+  K_TRY(io.Require(io.Rest() % 3 == 0, otherLength));
+  while (io.Rest() > 0) {
+    const KInt32 minutia = KInt32(io.Take(1)), neighbor = KInt32(io.Take(1));
+    K_TRY(neighbors.extras.Add({minutia, neighbor, KUInt8(io.Take(1))}));
+  }
+  return 0;
+}
+
+// ---- Blocks ----
+
+KResult ReadBlock(BdifReader& io, FmrFingerView& view, BlockType type) {
+  FmrDrovaneFields& own = view.drovane;
+  switch (type) {
+    case RidgeCounts:
+      break;  // two blocks of one type
+    case CoresAndDeltas:
+      return ReadCoresAndDeltas(io, view);
+    case Curvatures:
+      return ReadMinutiaBytes(
+          io, view, view.minutiae.curvatures,
+          u"FmrFingerView saved and expected drovane curvature data lengths do not match");
+    case Gs:
+      return ReadMinutiaBytes(io, view, view.minutiae.gs,
+                              u"FmrFingerView saved and expected drovane g data lengths do not match");
+    case BlockOrientations:
+      return ReadBlockOrientations(io, own);
+    case FingerQuality:
+      return ReadByte(io, own.fingerQuality,
+                      u"FmrFingerView saved and expected drovane finger quality data lengths do not match");
+    case FingerG:
+      return ReadByte(io, own.fingerG,
+                      u"FmrFingerView saved and expected drovane finger G data lengths do not match");
+    case SubRecordQuality:
+      return ReadByte(
+          io, own.subRecordQuality,
+          u"FmrFingerView saved and expected drovane sub-record quality data lengths do not match");
+    case PossiblePositions:
+      own.hasPossiblePositions = true;
+      return ReadBytes(io, std::min<KSizeType>(io.Rest(), 255), own.possiblePositions,
+                       u"FmrFingerView saved drovane possible positions data length is larger than expected");
+    case FourNeighborExtras:
+      return ReadExtras(
+          io, view, view.minutiae.fourNeighbors,
+          u"FmrFingerView saved drovane minutiae four neighbors data size is larger than expected",
+          u"FmrFingerView saved drovane minutiae four neighbors data size does not match expected");
+    case EightNeighborExtras:
+      return ReadExtras(
+          io, view, view.minutiae.eightNeighbors,
+          u"FmrFingerView saved drovane minutiae eight neighbors data size is larger than expected",
+          u"FmrFingerView saved drovane minutiae eight neighbors data size does not match expected");
+  }
+  return 0;
+}
+
+// Some makers' lengths leave out the head of a block. Right is the reading that ends with the blocks.
+bool AreBlocks(BdifReader io, KInt32 headSize) {
+  while (io.Rest() >= 4) {
+    io.at += 2;
+    const KInt64 size = KInt64(io.Take(2)) - headSize;
+    if (size < 0 || KSizeType(size) > io.Rest()) return false;
+    io.at += size;
+  }
+  return io.Rest() == 0;
+}
+
+class BlockReading {  // of an area: each block once, as long as one is still wanted
+ public:
+  BlockReading(const BdifReader& io, const FmrFingerView& view, const FMRecord& record) {
+    if (!(io.flags & FMRFV_SKIP_RIDGE_COUNTS)) wantedMethods = 1 << 1 | 1 << 2;
+    if (!(io.flags & FMRFV_SKIP_CORES_AND_DELTAS)) wanted.push_back(CoresAndDeltas);
+    if (!UsesDrovaneFields(io.flags, view, record, false)) return;
+    const BlockType last = view.edition.version == fmr20 ? PossiblePositions : EightNeighborExtras;
+    for (KInt32 type = Curvatures; type <= last; type++) wanted.push_back(BlockType(type));
+  }
+
+  bool IsDone() const { return wanted.empty() && wantedMethods == 0; }
+
+  KResult Read(BdifReader& io, FmrFingerView& view, KUInt16 type) {
+    if (type == RidgeCounts) return ReadMethod(io, view);
+    const auto place = std::ranges::find(wanted, BlockType(type));
+    if (place == wanted.end()) return 0;
+    wanted.erase(place);
+    return ReadBlock(io, view, BlockType(type));
+  }
+
+ private:
+  KResult ReadMethod(BdifReader& io, FmrFingerView& view) {
+    if (wantedMethods == 0) return 0;
+    K_TRY(io.Require(io.Rest() > 0, u"FmrFingerView saved ridge counts data length is less than expected"));
+    const KInt32 method = KInt32(io.Take(1));
+    if (method > 2 || !(wantedMethods & 1 << method)) return 0;
+    wantedMethods &= ~(1 << method);
+    return ReadRidgeCounts(io, view,
+                           method == 1 ? view.minutiae.fourNeighbors : view.minutiae.eightNeighbors);
+  }
+
+  KInt32 wantedMethods = 0;  // of ridge counts, a bit each
+  std::vector<BlockType> wanted;
+};
+
+}  // namespace
+
+KResult FmrExtendedDataBytes(BdifReader& io, FmrFingerView& view, const FMRecord& record) {
+  const KInt32 headSize = !AreBlocks(io, 0) && AreBlocks(io, 4) ? 4 : 0;
+  BlockReading reading(io, view, record);
+  while (io.Rest() > 0 && (io.flags & FMRFV_READ_ALL_EXTENDED_DATA || !reading.IsDone())) {
+    KUInt16 type, length;
+    K_TRY(io.Require(io.Rest() >= 4, u"FmrFingerView saved extended data length is less than expected"));
+    K_TRY(io(type, length));
+    K_TRY(io.Require(length >= headSize, u"FmrFingerView saved data length is less than expected"));
+    const KSizeType size = KSizeType(length - headSize);
+    K_TRY(
+        io.Require(size <= io.Rest(), u"FmrFingerView saved extended data length is greater than expected"));
+    BdifReader block(io.at, size, io.flags);
+    K_TRY(reading.Read(block, view, type));
+    io.at += size;
+  }
+  io.at = io.end;
+  return 0;
+}
+
+KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FMRecord& record) {
+  const FmrMinutiae& minutiae = view.minutiae;
+  const FmrDrovaneFields& own = view.drovane;
+  const auto block = [&](bool isThere, BlockType type, auto body) {
+    if (!isThere) return KResult(0);
+    K_TRY(io(KUInt16(type)));
+    return io.Part(KUInt16(), 2, nullptr, body);
+  };
+  const auto ridgeCounts = [&](KUInt8 method, const FmrNeighbors& neighbors) {
+    return block(neighbors.isPresent && !(io.flags & FMRFV_SKIP_RIDGE_COUNTS), RidgeCounts,
+                 [&](BdifWriter& to) {
+                   K_TRY(to(method));
+                   return WriteRidgeCounts(to, view, neighbors);
+                 });
+  };
+  const auto bytes = [&](bool isThere, BlockType type, const KListOf<KUInt8>& values) {
+    return block(isThere, type, [&](BdifWriter& to) { return to.Bytes(values.Span()); });
+  };
+  const auto byte = [&](BlockType type, KInt32 value) {
+    return block(value >= 0, type, [&](BdifWriter& to) { return to(BdifIn<1>(value)); });
+  };
+  const auto extras = [&](BlockType type, const FmrNeighbors& neighbors) {
+    return block(neighbors.extras.count > 0, type, [&](BdifWriter& to) {
+      for (const FmrExtraNeighbor& extra : neighbors.extras)
+        K_TRY(to(BdifIn<1>(extra.minutia), BdifIn<1>(extra.neighbor), extra.ridgeCount));
+      return KResult(0);
+    });
+  };
+
+  K_TRY(ridgeCounts(1, minutiae.fourNeighbors));
+  K_TRY(ridgeCounts(2, minutiae.eightNeighbors));
+  K_TRY(block(view.cores.count + view.deltas.count > 0 && !(io.flags & FMRFV_SKIP_CORES_AND_DELTAS),
+              CoresAndDeltas, [&](BdifWriter& to) {
+                K_TRY(WritePoints(to, view.edition.standard, view.cores));
+                return WritePoints(to, view.edition.standard, view.deltas);
+              }));
+  if (!UsesDrovaneFields(io.flags, view, record, true)) return 0;
+  K_TRY(bytes(minutiae.curvatures.isPresent, Curvatures, minutiae.curvatures.values));
+  K_TRY(bytes(minutiae.gs.isPresent, Gs, minutiae.gs.values));
+  K_TRY(block(own.orientationsWidth > 0 && own.orientationsHeight > 0, BlockOrientations,
+              [&](BdifWriter& to) { return WriteBlockOrientations(to, own); }));
+  K_TRY(byte(FingerQuality, own.fingerQuality));
+  K_TRY(byte(FingerG, own.fingerG));
+  K_TRY(byte(SubRecordQuality, own.subRecordQuality));
+  K_TRY(bytes(own.hasPossiblePositions, PossiblePositions, own.possiblePositions));
+  K_TRY(extras(FourNeighborExtras, minutiae.fourNeighbors));
+  return extras(EightNeighborExtras, minutiae.eightNeighbors);
+}
