@@ -6,6 +6,8 @@
 #include <memory>
 #include <numeric>
 
+#include "media/formats/KOrientation.h"
+
 namespace {
 
 // ---- Reading ----
@@ -37,14 +39,9 @@ bool ReadResolution(ExifContent* pDirectory, ExifByteOrder byteOrder, KExif* pEx
 }
 
 bool ReadOrientation(ExifContent* pDirectory, ExifByteOrder byteOrder, KExif* pExif) {
-  using enum KImageRotateFlipType;
-  static constexpr KImageRotateFlipType transforms[] = {
-      None,     None, FlipX, Rotate180, Rotate180 | FlipX, Rotate90 | FlipX, Rotate90, Rotate270 | FlipX,
-      Rotate270};
   const KUInt8* pOrientation = Find(pDirectory, EXIF_TAG_ORIENTATION, EXIF_FORMAT_SHORT);
   if (!pOrientation) return false;
-  const KSizeType orientation = exif_get_short(pOrientation, byteOrder);
-  pExif->transform = orientation < std::size(transforms) ? transforms[orientation] : None;
+  pExif->transform = KTransformOfOrientation(exif_get_short(pOrientation, byteOrder));
   return true;
 }
 

@@ -35,6 +35,7 @@ K_DECLARE_TYPE(KImageFormat);
 
 // The formats that the system knows, in the order in which their signatures are tried.
 #define K_IMAGE_FORMATS(FORMAT) \
+  FORMAT(Tiff)                  \
   FORMAT(Jpeg)                  \
   FORMAT(Png)                   \
   FORMAT(Bmp)                   \

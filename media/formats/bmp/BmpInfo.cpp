@@ -1,16 +1,13 @@
 #include "media/formats/bmp/BmpInfo.h"
 
 #include "core/object/KType.h"
+#include "media/formats/KHeaderField.h"
 #include "media/formats/bmp/BmpReader.h"
 #include "media/formats/bmp/BmpWriter.h"
 
 template <auto field>
-static KResult Get(HBmpInfo hInfo, member::ValueOf<field>* pValue) {
-  return KCopyOut(hInfo->header.*field, pValue);
-}
-template <auto field>
 static constexpr KMember FieldOf(const KWChar* name) {
-  return KPropertyOf<Get<field>>(name);
+  return KHeaderFieldOf<&BmpInfo::header, field>(name);
 }
 
 static constexpr KMember properties[] = {

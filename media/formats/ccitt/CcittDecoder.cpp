@@ -1,9 +1,8 @@
 #include "media/formats/ccitt/CcittDecoder.h"
 
 #include <array>
-#include <cstring>
 
-#include "core/base/KBytes.h"
+#include "media/formats/KMemoryBits.h"
 #include "media/formats/ccitt/CcittCodes.h"
 #include "media/formats/ccitt/CcittRow.h"
 
@@ -52,37 +51,6 @@ constexpr auto whiteRuns = RunTable<1 << 12>(false);
 constexpr auto blackRuns = RunTable<1 << 13>(true);
 constexpr auto steps = StepTable();
 
-class Bits {  // after their end come zeros
- public:
-  explicit Bits(std::span<const KUInt8> data) : p(data.data()), end(p + data.size()) {}
-
-  bool IsAtEnd() const { return p == end && count <= 0; }
-  KUInt32 Peek(KInt32 size) const { return KUInt32(word >> (64 - size)); }
-  void Skip(KInt32 size) {
-    word <<= size;
-    count -= size;
-  }
-  void Fill() {  // for the next 32 bits
-    if (count >= 32) return;
-    if (end - p < 8) return FillBytes();
-    KUInt64 next;
-    std::memcpy(&next, p, sizeof next);
-    word |= KSwapByteOrder(next) >> count;
-    p += (63 - count) / 8;
-    count |= 56;
-  }
-
- private:
-  void FillBytes() {
-    for (count = std::max(count, 0); p < end && count <= 56; count += 8)
-      word |= KUInt64(*p++) << (56 - count);
-  }
-
-  const KUInt8 *p, *end;
-  KUInt64 word = 0;
-  KInt32 count = 0;  // of the bits in it
-};
-
 class Decoder {
  public:
   Decoder(std::span<const KUInt8> data, KInt32 width) : bits(data), width(width) {}
@@ -97,7 +65,7 @@ class Decoder {
 
   void SkipEndOfLine() {
     for (bits.Fill(); bits.Peek(11) != 0; bits.Fill()) bits.Skip(11 - std::countr_zero(bits.Peek(11)));
-    for (; bits.Peek(11) == 0 && !bits.IsAtEnd(); bits.Fill()) bits.Skip(11);
+    for (; bits.Peek(11) == 0 && bits.Has(1); bits.Fill()) bits.Skip(11);
     bits.Skip(std::countl_zero(bits.Peek(32)) + 1);
   }
 
@@ -170,7 +138,7 @@ class Decoder {
     }
   }
 
-  Bits bits;
+  KMemoryBits bits;
   KInt32 width, x = 0;
   CcittRow row, rowBefore;
 };

@@ -5,68 +5,73 @@
 
 namespace {
 
-class Codes {
+class Codes {  // in a stream
  public:
   explicit Codes(HKStream hStream) : hStream(hStream) {}
 
-  KResult Put(const CcittCode& code) {
+  void Put(const CcittCode& code) {
     word = word << code.length | code.bits;
     count += code.length;
-    return count < 32 ? KResult(0) : PutBytes();
+    if (count >= 32) PutBytes();
   }
-  KResult PutRun(KInt32 length, bool isBlack) {
+  void PutRun(KInt32 length, bool isBlack) {
     const CcittCode* const codes = ccittRunCodes[isBlack];
     for (; length >= ccittLongestRunCode + 64; length -= ccittLongestRunCode)
-      K_TRY(Put(codes[ccittRunCodeCount - 1]));
-    if (length >= 64) K_TRY(Put(codes[63 + length / 64]));
-    return Put(codes[length % 64]);
+      Put(codes[ccittRunCodeCount - 1]);
+    if (length >= 64) Put(codes[63 + length / 64]);
+    Put(codes[length % 64]);
+  }
+
+  KResult Flush() {
+    if (failure >= 0) failure = hStream->Write(bytes, size);
+    size = 0;
+    return failure;
   }
   KResult End() {
-    word <<= -count & 7;
-    count += -count & 7;
-    K_TRY(PutBytes());
-    return hStream->Write(bytes, size);
+    const KInt32 padding = -count & 7;
+    word <<= padding;
+    count += padding;
+    PutBytes();
+    return Flush();
   }
 
  private:
-  KResult PutBytes() {
+  void PutBytes() {
     for (; count >= 8; count -= 8) {
+      if (size == sizeof bytes) (void)Flush();  // the end tells of a failure
       bytes[size++] = KUInt8(word >> (count - 8));
-      if (size < sizeof bytes) continue;
-      K_TRY(hStream->Write(bytes, size));
-      size = 0;
     }
-    return 0;
   }
 
   HKStream hStream;
+  KResult failure;
   KUInt64 word = 0;  // its last bits wait
   KInt32 count = 0;  // for these to be whole bytes
   KUInt8 bytes[2048];
   KSizeType size = 0;
 };
 
-KResult PutRow(Codes& codes, const CcittRow& row, const CcittRow& rowBefore, KInt32 width) {
+void PutRow(Codes& codes, const CcittRow& row, const CcittRow& rowBefore, KInt32 width) {
   CcittNextChange next(rowBefore);
   const KInt32* pChange = row.changes;
   for (KInt32 x = 0;; next.MoveTo(x)) {
     const KInt32 distance = *pChange - *next.p;
     if (next.p[1] < *pChange) {
-      K_TRY(codes.Put(ccittPassCode));
+      codes.Put(ccittPassCode);
       x = next.p[1];
     } else if (distance >= -3 && distance <= 3) {
-      K_TRY(codes.Put(ccittVerticalCodes[distance + 3]));
+      codes.Put(ccittVerticalCodes[distance + 3]);
       next.ChangeColor(distance);
       x = *pChange++;
     } else {
       const bool isBlack = (pChange - row.changes) % 2;
-      K_TRY(codes.Put(ccittHorizontalCode));
-      K_TRY(codes.PutRun(pChange[0] - x, isBlack));
-      K_TRY(codes.PutRun(pChange[1] - pChange[0], !isBlack));
+      codes.Put(ccittHorizontalCode);
+      codes.PutRun(pChange[0] - x, isBlack);
+      codes.PutRun(pChange[1] - pChange[0], !isBlack);
       x = pChange[1];
       pChange += 2;
     }
-    if (x >= width) return 0;
+    if (x >= width) return;
   }
 }
 
@@ -88,8 +93,8 @@ KResult CcittGroup4Encode(HKBuffer hSrcBuffer, KUInt32 width, KSizeType rowSize,
   for (KSizeType count = hSrcBuffer->size / rowSize; count > 0; count--, pPixels += rowSize) {
     std::swap(row, rowBefore);
     row.Read(pPixels, KInt32(width));
-    K_TRY(PutRow(codes, row, rowBefore, KInt32(width)));
+    PutRow(codes, row, rowBefore, KInt32(width));
   }
-  for (int i = 0; i < 2; i++) K_TRY(codes.Put(ccittEndOfLine));
+  for (int i = 0; i < 2; i++) codes.Put(ccittEndOfLine);
   return codes.End();
 }
