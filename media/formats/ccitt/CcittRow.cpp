@@ -50,12 +50,16 @@ void CcittRow::Read(const KUInt8* pPixels, KInt32 width) {
 
 void CcittRow::Write(KUInt8* pPixels, KInt32 width) const {
   const KInt32 *p = changes, *const pEnd = p + count;
-  KUInt64 last = 0;
+  KUInt64 last = 0;  // the pixel before, in all bits
   for (KInt64 x = 0; x < width; x += 64, pPixels += 8) {
-    KUInt64 pixels = last << 63;
-    for (; p < pEnd && *p < x + 64; p++) pixels ^= KUInt64(1) << (x + 63 - *p);
-    for (KInt32 shift = 1; shift < 64; shift *= 2) pixels ^= pixels >> shift;
-    last = pixels & 1;
+    if (const KInt64 wordCount = ((p < pEnd ? *p : width) - x) / 64; wordCount > 0) {
+      std::memset(pPixels, KUInt8(last), KSizeType(wordCount * 8));
+      pPixels += wordCount * 8;
+      x += wordCount * 64;
+    }
+    KUInt64 pixels = last;
+    for (; p < pEnd && *p < x + 64; p++) pixels ^= ~KUInt64(0) >> (*p - x);
+    last = 0 - (pixels & 1);
     Store(pixels, std::min<KInt64>(width - x, 64), pPixels);
   }
 }

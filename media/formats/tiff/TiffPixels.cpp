@@ -79,7 +79,9 @@ class PartReader {
 
   KResult ReadAll() {
     K_TRY(whole.Init(image.pixelFormat));
-    K_TRY(KBufferCreate(whole.size, pixels.Out()));
+    isInPlace = whole.width == image.width && whole.rowSize == image.stride && tags.tileHeight == 0;
+    if (!isInPlace) K_TRY(KBufferCreate(whole.size, pixels.Out()));
+    std::ranges::fill(KBufferBytes(pixels), 0);  // codes of facsimile pixels leave out what fills up a row
     K_TRY(KBufferCreate(whole.rowSize, scratch.Out()));
     auto part = tags.DataParts().begin();
     for (KInt32 plane = 0; plane < image.planeCount; plane++)
@@ -91,43 +93,48 @@ class PartReader {
  private:
   KResult Read(const TiffDataPartInfo& part, KInt32 plane, KUInt32 x, KUInt32 y) {
     const KUInt32 rowCount = std::min(whole.height, image.height - y);
-    const KSizeType rowSize = (std::min(whole.width, image.width - x) * bitsPerPixel + 7) / 8;
+    const KSizeType size = whole.rowSize * (tags.tileHeight ? whole.height : rowCount);
+    KRef<KBuffer> rows;
+    K_TRY(isInPlace ? KBufferCreateSubBuffer(image.planes[plane], y * image.stride, size, rows.Out())
+                    : KBufferCreateSubBuffer(pixels, 0, size, rows.Out()));
     K_TRY(hReader->SetPosition(part.offset));
-    K_TRY(ReadRows(part.byteCount, whole.rowSize * (tags.tileHeight ? whole.height : rowCount)));
-    KUInt8* pRow = KBufferBytes(pixels).data();
+    K_TRY(ReadRows(part.byteCount, rows));
+    KUInt8* pRow = KBufferBytes(rows).data();
+    const KSizeType copiedSize = (std::min(whole.width, image.width - x) * bitsPerPixel + 7) / 8;
     for (KUInt32 row = 0; row < rowCount; row++, pRow += whole.rowSize) {
       K_TRY(CompleteRow(pRow));
-      std::memcpy(image.Row(y + row, plane) + x * bitsPerPixel / 8, pRow, rowSize);
+      if (!isInPlace) std::memcpy(image.Row(y + row, plane) + x * bitsPerPixel / 8, pRow, copiedSize);
     }
     return 0;
   }
 
-  KResult ReadRows(KSizeType byteCount, KSizeType size) {
+  KResult ReadRows(KSizeType byteCount, HKBuffer hRows) {
     const HKBinaryReader hData = hReader->reader;
     if (tags.compression == TiffCompression::Uncompressed) {
-      if (byteCount != 0 && byteCount != size) return KErrorReportW(keFormat);
-      K_TRY(KBinaryReaderReadBytes(hData, pixels->ptr, size, true, nullptr));
-      return OrderBits(pixels->ptr, size);
+      if (byteCount != 0 && byteCount != hRows->size) return KErrorReportW(keFormat);
+      K_TRY(KBinaryReaderReadBuffer(hData, hRows, true, nullptr));
+      return OrderBits(hRows);
     }
-    KRef<KBuffer> data, rows;
+    KRef<KBuffer> data;
     K_TRY(KBinaryReaderReadNewBuffer(hData, byteCount, true, data.Out()));
-    K_TRY(OrderBits(data->ptr, byteCount));
-    K_TRY(KBufferCreateSubBuffer(pixels, 0, size, rows.Out()));
+    K_TRY(OrderBits(data));
     switch (tags.compression) {
       case TiffCompression::Group3Fax:
-        return CcittGroup3Decode(data, whole.width, whole.rowSize, tags.t4Options, rows);
+        return CcittGroup3Decode(data, whole.width, whole.rowSize, tags.t4Options, hRows);
       case TiffCompression::Group4Fax:
-        return CcittGroup4Decode(data, whole.width, whole.rowSize, tags.t6Options, rows);
+        return CcittGroup4Decode(data, whole.width, whole.rowSize, tags.t6Options, hRows);
       case TiffCompression::LZW:
-        return TiffLzwDecode(data, rows);
+        return TiffLzwDecode(data, hRows);
       default:
-        PackBitsDecode(KBufferBytes(data), KBufferBytes(rows));
+        PackBitsDecode(KBufferBytes(data), KBufferBytes(hRows));
         return 0;
     }
   }
 
-  KResult OrderBits(void* pData, KSizeType size) const {
-    return tags.fillOrder == TiffFillOrder::Reverse ? KByteReverseBitsBuffer(pData, pData, size) : KResult(0);
+  KResult OrderBits(HKBuffer hData) const {
+    return tags.fillOrder == TiffFillOrder::Reverse
+               ? KByteReverseBitsBuffer(hData->ptr, hData->ptr, hData->size)
+               : KResult(0);
   }
 
   KResult CompleteRow(KUInt8* pRow) const {  // samples of whole bytes as this machine has them
@@ -156,6 +163,7 @@ class PartReader {
   const KImage& image;
   Part whole;
   KSizeType bitsPerPixel, samplesPerPixel, sampleSize;  // of a plane; 0: narrower than a byte
+  bool isInPlace = false;                               // strips have the image's own rows
   KRef<KBuffer> pixels, scratch;                        // of one part, and of one of its rows
 };
 

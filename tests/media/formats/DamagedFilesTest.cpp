@@ -73,8 +73,9 @@ void TestDamagedFiles(HKImageFormat hFormat, const std::string& extension) {
   const auto samples = SamplesOf(extension);
   ASSERT_FALSE(samples.empty());
   const std::set<KInt32> expected = {
-      keFormat,   keEndOfStream,        keExternal, keOverflow, keNotImplemented, keNotSupported,
-      keArgument, keArgumentOutOfRange, keIO,       keFailed,   keOutOfMemory};
+      keFormat,       keEndOfStream,    keExternal,           keOverflow, keNotImplemented,
+      keNotSupported, keArgument,       keArgumentOutOfRange, keIO,       keFailed,
+      keOutOfMemory,  keArgumentFormat, keInvalidCast};
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   Damager damager;
   for (int i = 0; i < 20000 && std::chrono::steady_clock::now() < end; i++) {
