@@ -15,6 +15,7 @@ struct Directory {
   TiffInfo& info;
   TiffTags& tags;
   bool isForPixels;
+  KUInt64 room = 0;  // for values, however often the entries lead to the same ones
   bool hasNewSubfileType = false;
 
   KResult Check(bool isValid, const std::u16string& message) const {
@@ -133,8 +134,9 @@ KResult TakeSampleFormat(Directory& directory, HKArray hValues) {
 
 // ---- Strips and tiles ----
 
-template <TiffDataOrganization organization>
-const std::u16string partName = organization == TiffDataOrganization::Strips ? u"Strip" : u"Tile";
+std::u16string NameOf(TiffDataOrganization organization, const std::u16string& what) {
+  return (organization == TiffDataOrganization::Strips ? u"Strip" : u"Tile") + what;
+}
 
 template <TiffDataOrganization organization>
 KResult TakeOffsets(Directory& directory, HKArray hValues) {
@@ -144,9 +146,9 @@ KResult TakeOffsets(Directory& directory, HKArray hValues) {
   for (const KUInt32 offset : offsets) K_TRY(parts.Add({.offset = offset}));
   K_TRY(directory.tags.SetDataParts(parts.Span()));
   directory.tags.dataOrganization = organization;
-  const std::u16string name = u"Invalid TIFF " + partName<organization> + u"Offsets ";
-  K_TRY(directory.Check(parts.count > 0, name + u"count"));
-  return directory.Check(std::ranges::count(offsets, 0u) == 0, name + u"value");
+  const std::u16string name = NameOf(organization, u"Offsets");
+  K_TRY(directory.Check(parts.count > 0, u"Invalid TIFF " + name + u" count"));
+  return directory.Check(std::ranges::count(offsets, 0u) == 0, u"Invalid TIFF " + name + u" value");
 }
 
 template <TiffDataOrganization organization>
@@ -154,8 +156,7 @@ KResult TakeByteCounts(Directory& directory, HKArray hValues) {
   KListOf<KUInt32> byteCounts;
   K_TRY(GetNumbers(hValues, byteCounts));
   const auto parts = directory.tags.DataParts();
-  const std::u16string name = partName<organization> + u"ByteCounts",
-                       offsets = partName<organization> + u"Offsets";
+  const std::u16string name = NameOf(organization, u"ByteCounts"), offsets = NameOf(organization, u"Offsets");
   K_TRY(directory.Check(!parts.empty() && directory.tags.dataOrganization == organization,
                         u"TIFF " + name + u" without " + offsets));
   K_TRY(directory.Check(KSizeType(byteCounts.count) == parts.size(),
@@ -231,17 +232,26 @@ constexpr Tag knownTags[] = {
     {33432, Take<&TiffTags::copyright>, true},
 };
 
+KResult ReadValues(HTiffReader hReader, bool isText, Directory& directory, KRef<KArray>& values) {
+  K_TRY(TiffReadEntryValue(hReader, isText, values.Out()));
+  const KUInt64 size = values ? values->valuesSize : 0;
+  if (size > directory.room) return KErrorReportW(keFormat);
+  directory.room -= size;
+  return 0;
+}
+
 KResult ReadKnownTag(HTiffReader hReader, const Tag& tag, Directory& directory) {
   KRef<KArray> values;
-  K_TRY(TiffReadEntryValue(hReader, tag.isText, values.Out()));
+  K_TRY(ReadValues(hReader, tag.isText, directory, values));
   K_TRY(tag.take(directory, values));
   return tag.isValid ? directory.Check(tag.isValid(directory.info), tag.refusal) : KResult(0);
 }
 
-KResult ReadUnknownTag(HTiffReader hReader, KUInt16 number, KListOf<KKeyValuePair>& unknownTags) {
+KResult ReadUnknownTag(HTiffReader hReader, KUInt16 number, Directory& directory,
+                       KListOf<KKeyValuePair>& unknownTags) {
   KRef<KArray> values;
   KKeyValuePair pair;
-  K_TRY(TiffReadEntryValue(hReader, false, values.Out()));
+  K_TRY(ReadValues(hReader, false, directory, values));
   K_TRY(KValueFromUInt16(number, KAttributes::None, pair.key.Out()));
   pair.value = values;
   return unknownTags.Add(pair);
@@ -252,6 +262,9 @@ KResult ReadUnknownTag(HTiffReader hReader, KUInt16 number, KListOf<KKeyValuePai
 KResult TiffReadDirectory(HTiffReader hReader, KUInt32 flags, KBoolean isForPixels, HTiffInfo hInfo) {
   const HKBinaryReader hEntries = hReader->reader;
   Directory directory{*hInfo, hInfo->tags, isForPixels};
+  KInt64 length;
+  K_TRY(KStreamGetLength(hReader->stream, &length));
+  directory.room = KUInt64(length) * sizeof(HKString);  // each byte may be an empty text
   directory.tags.byteOrder = hEntries->byteOrder;
   const TiffSampleInfo usualSample{.bitCount = 1};
   K_TRY(directory.tags.SetSamples({&usualSample, 1}));
@@ -265,7 +278,7 @@ KResult TiffReadDirectory(HTiffReader hReader, KUInt32 flags, KBoolean isForPixe
     if (pTag != std::end(knownTags))
       K_TRY(ReadKnownTag(hReader, *pTag, directory));
     else if (flags & tiffUnknownTags)
-      K_TRY(ReadUnknownTag(hReader, number, unknownTags));
+      K_TRY(ReadUnknownTag(hReader, number, directory, unknownTags));
     else
       K_TRY(KBinaryReaderSeek(hEntries, 10, KSeekOrigin::Current));
   }

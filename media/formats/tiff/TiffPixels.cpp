@@ -8,8 +8,8 @@
 
 namespace {
 
-// A control byte, then the bytes that it counts, or one that is repeated. What damaged data don't give is
-// zero.
+// A control byte stands before the bytes that it counts, or before one that is repeated. What damaged data
+// don't give is zero.
 void PackBitsDecode(std::span<const KUInt8> data, std::span<KUInt8> pixels) {
   while (data.size() > 1 && !pixels.empty()) {
     const KInt32 control = KInt8(data[0]);
@@ -48,6 +48,15 @@ void AddUpFloats(KUInt8* pRow, KSizeType count, KSizeType samplesPerPixel, KSize
     for (KSizeType byte = 0; byte < size; byte++)
       pRow[i * size + byte] = pScratch[(size - 1 - byte) * count + i];
 }
+
+struct SampleOperations {
+  KResult (*swap)(void* pDstArray, const void* pSrcArray, KInt32 length);
+  void (*addUp)(void* pRow, KSizeType count, KSizeType samplesPerPixel);
+};
+constexpr SampleOperations sampleOperations[] = {{nullptr, AddUp<KUInt8>},  // of 1, 2, 4 and 8 bytes
+                                                 {KSwapByteOrderArray16, AddUp<KUInt16>},
+                                                 {KSwapByteOrderArray32, AddUp<KUInt32>},
+                                                 {KSwapByteOrderArray64, AddUp<KUInt64>}};
 
 // ---- Strips and tiles ----
 
@@ -144,15 +153,7 @@ class PartReader {
       AddUpFloats(pRow, count, samplesPerPixel, sampleSize, KBufferBytes(scratch).data());
       return 0;
     }
-    struct Operations {
-      KResult (*swap)(void* pDstArray, const void* pSrcArray, KInt32 length);
-      void (*addUp)(void* pRow, KSizeType count, KSizeType samplesPerPixel);
-    };
-    static constexpr Operations operations[] = {{nullptr, AddUp<KUInt8>},
-                                                {KSwapByteOrderArray16, AddUp<KUInt16>},
-                                                {KSwapByteOrderArray32, AddUp<KUInt32>},
-                                                {KSwapByteOrderArray64, AddUp<KUInt64>}};
-    const Operations& sample = operations[std::countr_zero(sampleSize)];
+    const SampleOperations& sample = sampleOperations[std::countr_zero(sampleSize)];
     if (sample.swap && KByteOrderNeedsSwap(tags.byteOrder)) K_TRY(sample.swap(pRow, pRow, KInt32(count)));
     if (tags.predictor == TiffPredictor::HorizontalDifferencing) sample.addUp(pRow, count, samplesPerPixel);
     return 0;
@@ -169,16 +170,20 @@ class PartReader {
 
 }  // namespace
 
-// White facsimile rows take a bit each, however wide they are: some pixels are always allowed.
 KResult TiffCheckLength(HTiffReader hReader, const TiffInfo& info, KPixelFormat pixelFormat) {
-  constexpr KUInt64 alwaysAllowed = 1 << 26, longestText = 1400;
+  const auto check = [&](KUInt64 size, KUInt64 maxCompression) {
+    constexpr KUInt64 alwaysAllowed = 1 << 26;  // white facsimile rows take a bit each, however wide they are
+    return size > alwaysAllowed ? KCheckPixelLength(hReader->stream, size, maxCompression) : KResult(0);
+  };
+  constexpr KUInt64 maxLzwCompression = 1400;
+  const bool isCompressed = info.tags.compression != TiffCompression::Uncompressed;
   Part whole(info);
   K_TRY(whole.Init(pixelFormat));
-  const KUInt64 size = KUInt64(whole.size) * info.tags.dataPartCount;
-  if (size <= alwaysAllowed) return 0;
+  KUInt64 dataSize = 0;
+  for (const TiffDataPartInfo& part : info.tags.DataParts()) dataSize += part.byteCount;
   K_TRY(hReader->SetPosition(0));
-  return KCheckPixelLength(hReader->stream, size,
-                           info.tags.compression == TiffCompression::Uncompressed ? 1 : longestText);
+  K_TRY(check(KUInt64(whole.size) * info.tags.dataPartCount, isCompressed ? maxLzwCompression : 1));
+  return check(dataSize, 1);
 }
 
 KResult TiffReadPixels(HTiffReader hReader, const TiffInfo& info, HKImage hImage) {

@@ -37,9 +37,10 @@ KResult TiffReader::SetPosition(KUInt32 offset) {
 // ---- What the tags say of all pixels ----
 
 static KResult SetRange(const TiffTags& tags, HKImage hImage) {
-  const bool isIndexed = KSampleFormatIsIndexed(hImage->pixelFormat);  // the tags then speak of the indexes
-  const HKArray hMinValue = isIndexed ? nullptr : tags.sMinSampleValue,
-                hMaxValue = isIndexed ? nullptr : tags.sMaxSampleValue;
+  const HKArray hMinValue = tags.sMinSampleValue, hMaxValue = tags.sMaxSampleValue;
+  const bool isWhiteZero = tags.photometricInterpretation == TiffPhotometricInterpretation::WhiteIsZero;
+  if (KSampleFormatIsIndexed(hImage->pixelFormat)) return 0;  // the tags speak of the indexes
+  if (!hMinValue && !hMaxValue && !isWhiteZero) return 0;
   if (hMinValue && hMaxValue && hMinValue->valueType != hMaxValue->valueType)
     return KErrorReportW(keFormat, u"TIFF SMinSampleValue and SMaxSampleValue type do not match");
   HKType hType;
@@ -52,8 +53,7 @@ static KResult SetRange(const TiffTags& tags, HKImage hImage) {
                                     hImage->pixelFormat));
   K_TRY(KPixelFormatConvertMaxValue(hImage->maxValue.Out(), false, false, hMaxValue, false, false,
                                     hImage->pixelFormat));
-  if (tags.photometricInterpretation == TiffPhotometricInterpretation::WhiteIsZero)
-    std::swap(hImage->minValue, hImage->maxValue);
+  if (isWhiteZero) std::swap(hImage->minValue, hImage->maxValue);
   return 0;
 }
 
