@@ -171,19 +171,14 @@ class PartReader {
 }  // namespace
 
 KResult TiffCheckLength(HTiffReader hReader, const TiffInfo& info, KPixelFormat pixelFormat) {
-  const auto check = [&](KUInt64 size, KUInt64 maxCompression) {
-    constexpr KUInt64 alwaysAllowed = 1 << 26;  // white facsimile rows take a bit each, however wide they are
-    return size > alwaysAllowed ? KCheckPixelLength(hReader->stream, size, maxCompression) : KResult(0);
-  };
-  constexpr KUInt64 maxLzwCompression = 1400;
-  const bool isCompressed = info.tags.compression != TiffCompression::Uncompressed;
   Part whole(info);
   K_TRY(whole.Init(pixelFormat));
-  KUInt64 dataSize = 0;
+  KUInt64 dataSize = 0;  // blank strips may share their bytes
   for (const TiffDataPartInfo& part : info.tags.DataParts()) dataSize += part.byteCount;
-  K_TRY(hReader->SetPosition(0));
-  K_TRY(check(KUInt64(whole.size) * info.tags.dataPartCount, isCompressed ? maxLzwCompression : 1));
-  return check(dataSize, 1);
+  KInt64 length;
+  K_TRY(KStreamGetLength(hReader->stream, &length));
+  K_TRY(KCheckBlankLength(KUInt64(length), KUInt64(whole.size) * info.tags.dataPartCount));
+  return KCheckBlankLength(KUInt64(length), dataSize);
 }
 
 KResult TiffReadPixels(HTiffReader hReader, const TiffInfo& info, HKImage hImage) {

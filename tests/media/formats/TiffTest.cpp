@@ -245,9 +245,8 @@ TEST(TiffTest, RefusesTagsThatMakeNoSense) {
       {good.With(258, {typeShort, {2, 2, 2}}).With(262, {typeShort, {2}}).With(277, {typeShort, {3}}),
        "-6 Operation is not supported"},
       {good.With(262, {typeShort, {5}}), "-6 Unknown pixel type not supported"},
-      {good.With(256, {typeLong, {65500}}).With(257, {typeLong, {65500}}),
-       "-29 File or stream format is invalid"},
-      {tiled.With(323, {typeLong, {0x08000000}}), "-29 File or stream format is invalid"},
+      {good.With(256, {typeLong, {65500}}).With(257, {typeLong, {65500}}), "-15 Unexpected end of stream"},
+      {tiled.With(323, {typeLong, {0x08000000}}), "-15 Unexpected end of stream"},
   };
   for (const auto& [file, failure] : cases) {
     KRef<KImage> image;
