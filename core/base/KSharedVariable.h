@@ -34,6 +34,15 @@ class KSharedVariable {
     return reinterpret_cast<T*>(old);
   }
 
+  bool Remove(T* h) {  // only while it is this value, whose reference is now the caller's
+    std::uintptr_t value;
+    do {
+      value = WaitWhileBusy();
+      if (value != reinterpret_cast<std::uintptr_t>(h)) return false;
+    } while (!variable.compare_exchange_weak(value, 0, std::memory_order_acq_rel));
+    return true;
+  }
+
  private:
   static constexpr std::uintptr_t busy = 1;
 

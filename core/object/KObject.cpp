@@ -357,11 +357,16 @@ K_OBJECT_EVENT(Disposed, disposed, KObjectProc)
 K_OBJECT_EVENT(OwnerChanged, ownerChanged, KObjectProc)
 K_OBJECT_EVENT(PropertyChanged, propertyChanged, KPropertyChangedProc)
 
-KWeakReference::KWeakReference(const KWeakReference& other) : link(Share(other.link)) {}
+KWeakReference::KWeakReference(const KWeakReference& other) {
+  (void)KSharedVariable(&other.link).Get([this](KWeakLink* pLink) {
+    link = Share(pLink);
+    return KResult(0);
+  });
+}
 
 KWeakReference& KWeakReference::operator=(const KWeakReference& other) {
-  KWeakLink* old = std::exchange(link, Share(other.link));
-  Release(old);
+  KWeakReference copy(other);
+  Release(KSharedVariable(&link).Exchange(std::exchange(copy.link, nullptr)));
   return *this;
 }
 
@@ -375,15 +380,27 @@ KResult KWeakReference::Set(HKObject hObject) {
     pLink = MakeOnce(pSide->link, hObject);
     if (!pLink) return KErrorReportW(keOutOfMemory);
   }
-  Release(std::exchange(link, Share(pLink)));
-  return 0;
+  KWeakLink* const pOld = KSharedVariable(&link).Exchange(Share(pLink));
+  Release(pOld);
+  return pOld != pLink;
+}
+
+bool KWeakReference::Unset(HKObject hObject) {
+  const KObjectSide* pSide = hObject->side.load(std::memory_order_acquire);
+  KWeakLink* const pLink = pSide ? pSide->link.load(std::memory_order_acquire) : nullptr;
+  if (!pLink || !KSharedVariable(&link).Remove(pLink)) return false;
+  Release(pLink);
+  return true;
 }
 
 KRef<KObject> KWeakReference::Get() const {
   KRef<KObject> object;
-  if (!link) return object;
-  std::lock_guard guard(link->lock);
-  if (link->object && KObjectWeakRef(link->object) > 0) *object.Out() = link->object;
+  (void)KSharedVariable(&link).Get([&](KWeakLink* pLink) {
+    if (!pLink) return KResult(0);
+    std::lock_guard guard(pLink->lock);
+    if (pLink->object && KObjectWeakRef(pLink->object) > 0) *object.Out() = pLink->object;
+    return KResult(0);
+  });
   return object;
 }
 

@@ -113,7 +113,7 @@ KResult KObjectAddPropertyChangedCallback(HKObject hObject, KPropertyChangedProc
 KResult KObjectRemovePropertyChanged(HKObject hObject, HKCallback hCallback);
 KResult KObjectRemovePropertyChangedCallback(HKObject hObject, KPropertyChangedProc pProc, void* pParam);
 
-// A weak reference names an object without keeping it alive.
+// A weak reference names an object without keeping it alive. Any thread may read it while others set it.
 class KWeakReference {
  public:
   KWeakReference() = default;
@@ -121,11 +121,12 @@ class KWeakReference {
   KWeakReference& operator=(const KWeakReference& other);
   ~KWeakReference();
 
-  KResult Set(HKObject hObject);
-  KRef<KObject> Get() const;  // NULL when the object is gone
+  KResult Set(HKObject hObject);  // 1: it named another one, or none
+  bool Unset(HKObject hObject);   // only while it names this one, which may be ending; whether it did
+  KRef<KObject> Get() const;      // NULL when the object is gone
 
  private:
-  struct KWeakLink* link = nullptr;
+  mutable struct KWeakLink* link = nullptr;
   friend struct KObjectSide;
 };
 KResult KWeakReferenceInit(KWeakReference* pReference);

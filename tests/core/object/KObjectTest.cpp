@@ -3,6 +3,7 @@
 #include <thread>
 #include <vector>
 
+#include "core/object/KSharedRef.h"
 #include "core/object/KType.h"
 #include "tests/KTest.h"
 
@@ -105,6 +106,32 @@ TEST(KObjectTest, WeakReferencesNeverGiveADeadObject) {
     other.join();
     EXPECT_EQ(weak.Get(), nullptr);
   }
+  EXPECT_EQ(livingObjects, 0);
+}
+
+TEST(KObjectTest, ThreadsSetAndReadOneReference) {
+  KSharedRef<KProbe> shared;
+  KWeakReference weak;
+  std::atomic<int> changes = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++)
+    threads.emplace_back([&] {
+      for (int k = 0; k < 2000; k++) {
+        KRef<KProbe> probe;
+        EXPECT_EQ(KCreate(probe.Out()), 0);
+        EXPECT_EQ(weak.Set(probe), 1);
+        const KRef<KProbe> old = shared.Exchange(probe);
+        const KRef<KObject> named = weak.Get(), copied = KWeakReference(weak).Get();
+        const KRef<KProbe> read = shared.Get();
+        EXPECT_GT(read->refCount, 0);
+        if (weak.Unset(probe)) changes++;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GT(changes, 0);
+  EXPECT_EQ(weak.Get(), nullptr);
+  EXPECT_EQ(livingObjects, 1);
+  EXPECT_NE(shared.Exchange(nullptr), nullptr);
   EXPECT_EQ(livingObjects, 0);
 }
 
