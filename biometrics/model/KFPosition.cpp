@@ -233,6 +233,11 @@ bool KFPositionIsCompatibleWithImpressionType(KFPosition position, KFImpressionT
   return KFPositionIsFinger(position);
 }
 
+bool KFPositionIsPrint(KFPosition position, KFImpressionType impressionType) {
+  return (KFPositionIsSingleFinger(position) || KFPositionIsPalm(position)) &&
+         KFPositionIsCompatibleWithImpressionType(position, impressionType);
+}
+
 bool KFPatternClassIsValidForPosition(KFPatternClass value, KFPosition position) {
   return palmRange.Has(position) ? value == KFPatternClass::Unknown : KFPatternClassIsValid(value);
 }

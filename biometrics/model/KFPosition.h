@@ -72,6 +72,7 @@ KResult KFImpressionTypeIsSupported(KFImpressionType value,
                                     KBoolean* pResult);
 
 bool KFPositionIsCompatibleWithImpressionType(KFPosition position, KFImpressionType impressionType);
+bool KFPositionIsPrint(KFPosition position, KFImpressionType impressionType);  // one finger or palm, so taken
 
 K_ENUM(KFPatternClass, "KFPC", Unknown = 0, PlainArch = 1, TentedArch = 2, RadialLoop = 3, UlnarLoop = 4,
        PlainWhorl = 5, CentralPocketLoop = 6, DoubleLoop = 7, AccidentalWhorl = 8, Whorl = 9,

@@ -54,10 +54,7 @@ constexpr KCollectionMember collections[] = {
     K_COLLECTION_OF(KFRecord, Core, Cores),
     K_COLLECTION_OF(KFRecord, Delta, Deltas),
     K_COLLECTION_OF(KFRecord, DoubleCore, DoubleCores),
-    KCollectionOf<KFRecordGetPossiblePositionCount, KFRecordGetPossiblePosition, nullptr, nullptr,
-                  KCollectionPut<KFRecordSetPossiblePosition, KFRecord, KFPosition>,
-                  KCollectionPut<KFRecordInsertPossiblePosition, KFRecord, KFPosition>,
-                  KFRecordRemovePossiblePositionAt, KFRecordClearPossiblePositions>(u"PossiblePositions"),
+    K_POSSIBLE_POSITIONS_OF(KFRecord),
     K_COLLECTION_OF(KFRecord, QualityBlock, QualityBlocks),
     KArrayCollectionOf<KFRecordGetMinutiaCount, KFRecordGetMinutiaNeighbors>(u"MinutiaeNeighbors"),
 };
@@ -133,10 +130,7 @@ bool KFRecord::Accepts(const KFDelta& delta) const {
 bool KFRecord::Accepts(const KFDoubleCore& doubleCore) const {
   return HoldsPoint(doubleCore.x, doubleCore.y);
 }
-bool KFRecord::Accepts(KFPosition value) const {
-  return (KFPositionIsSingleFinger(value) || KFPositionIsPalm(value)) &&
-         KFPositionIsCompatibleWithImpressionType(value, impressionType);
-}
+bool KFRecord::Accepts(KFPosition value) const { return KFPositionIsPrint(value, impressionType); }
 
 KResult KFRecordCreateEx(KBoolean isPalm, KUInt16 width, KUInt16 height, KUInt16 horzResolution,
                          KUInt16 vertResolution, KUInt32 flags, HKFRecord* phRecord) {

@@ -3,9 +3,8 @@
 #pragma once
 
 #include "biometrics/model/KBiometricTypes.h"
-#include "biometrics/model/KFPosition.h"
+#include "biometrics/model/KFPossiblePositions.h"
 #include "biometrics/model/KFSubRecord.h"
-#include "core/services/lists/KCollection.h"
 
 enum : KUInt32 {                           // kept by a record from its creation on
   KFR_UNBOUNDED_COORDINATES = 0x00080000,  // features may lie outside the image
@@ -119,14 +118,9 @@ inline constexpr auto& KFRecordAddCoreEx = KFRecordAddCore;
 inline constexpr auto& KFRecordAddDeltaEx = KFRecordAddDelta;
 inline constexpr auto& KFRecordAddDoubleCoreEx = KFRecordAddDoubleCore;
 
-KResult KFRecordGetPossiblePositionCount(HKFRecord hRecord, KInt32* pValue);
-KResult KFRecordGetPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition* pValue);
-KResult KFRecordSetPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition value);
-KResult KFRecordGetPossiblePositionsEx(HKFRecord hRecord, KFPosition** parValues, KInt32* pValueCount);
-KResult KFRecordAddPossiblePositionEx(HKFRecord hRecord, KFPosition value, KInt32* pIndex);
-KResult KFRecordInsertPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition value);
-KResult KFRecordRemovePossiblePositionAt(HKFRecord hRecord, KInt32 index);
-KResult KFRecordClearPossiblePositions(HKFRecord hRecord);
+K_DECLARE_POSSIBLE_POSITIONS(KFRecord, hRecord);
+inline constexpr auto& KFRecordGetPossiblePositionsEx = KFRecordGetPossiblePositions;
+inline constexpr auto& KFRecordAddPossiblePositionEx = KFRecordAddPossiblePosition;
 
 KResult KFRecordGetMinutiaNeighborCount(HKFRecord hRecord, KInt32 minutiaIndex, KInt32* pValue);
 KResult KFRecordGetMinutiaNeighbor(HKFRecord hRecord, KInt32 minutiaIndex, KInt32 index,

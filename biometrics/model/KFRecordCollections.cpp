@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr KInt32 maxListCount = 255;  // of possible positions, and of quality blocks
+constexpr KInt32 maxQualityBlockCount = 255;
 
 KResult InvalidValue() { return KErrorReportW(keArgument, u"Value pValue points to is invalid", u"pValue"); }
 
@@ -24,7 +24,7 @@ KResult CheckQualityBlock(HKFRecord hRecord, const KBiometricQualityBlock& value
   K_TRY(KBiometricQualityBlockIsValid(&value, &isValid));
   if (!isValid) return InvalidValue();
   K_TRY(KBiometricQualityBlockCheckUnique(blocks.begin(), blocks.count, value, replacedIndex));
-  return CheckRoom(blocks.count, maxListCount, replacedIndex);
+  return CheckRoom(blocks.count, maxQualityBlockCount, replacedIndex);
 }
 
 }  // namespace
@@ -37,52 +37,7 @@ K_COLLECTION(KFRecord, hRecord, DoubleCore, DoubleCores, KFDoubleCore, hRecord->
 K_COLLECTION(KFRecord, hRecord, QualityBlock, QualityBlocks, KBiometricQualityBlock, hRecord->qualityBlocks,
              CheckQualityBlock)
 
-KResult KFRecordGetPossiblePositionCount(HKFRecord hRecord, KInt32* pValue) {
-  K_GET(hRecord, possiblePositions.count, pValue);
-}
-
-KResult KFRecordGetPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition* pValue) {
-  K_NOT_NULL(hRecord);
-  return KCollectionGet(hRecord->possiblePositions, index, pValue);
-}
-
-KResult KFRecordSetPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition value) {
-  K_NOT_NULL(hRecord);
-  K_INDEX(index, hRecord->possiblePositions.count);
-  K_ARGUMENT(hRecord->Accepts(value), value, keArgumentEnum, "is an invalid enum value");
-  hRecord->possiblePositions[index] = value;
-  return 0;
-}
-
-KResult KFRecordGetPossiblePositionsEx(HKFRecord hRecord, KFPosition** parValues, KInt32* pValueCount) {
-  K_NOT_NULL(hRecord);
-  return KCollectionToArray(hRecord->possiblePositions, parValues, pValueCount);
-}
-
-KResult KFRecordAddPossiblePositionEx(HKFRecord hRecord, KFPosition value, KInt32* pIndex) {
-  K_NOT_NULL(hRecord);
-  const KInt32 index = hRecord->possiblePositions.count;
-  K_TRY(KFRecordInsertPossiblePosition(hRecord, index, value));
-  if (pIndex) *pIndex = index;
-  return 0;
-}
-
-KResult KFRecordInsertPossiblePosition(HKFRecord hRecord, KInt32 index, KFPosition value) {
-  K_NOT_NULL(hRecord);
-  K_ARGUMENT(hRecord->Accepts(value), value, keArgumentEnum, "is an invalid enum value");
-  K_TRY(CheckRoom(hRecord->possiblePositions.count, maxListCount, -1));
-  return hRecord->possiblePositions.Insert(index, value);
-}
-
-KResult KFRecordRemovePossiblePositionAt(HKFRecord hRecord, KInt32 index) {
-  K_NOT_NULL(hRecord);
-  return hRecord->possiblePositions.RemoveAt(index);
-}
-
-KResult KFRecordClearPossiblePositions(HKFRecord hRecord) {
-  K_NOT_NULL(hRecord);
-  return hRecord->possiblePositions.Clear();
-}
+K_POSSIBLE_POSITIONS(KFRecord, hRecord)
 
 // The minutiae that a record shows are those of its main sub-record.
 #define K_MAIN(Operation, Parameters, ...)                                            \
