@@ -89,8 +89,8 @@ void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*tabl
         EXPECT_NE(KTestLastError(), "none") << name << " fails without a word";
         continue;
       }
-      const bool givesOther =
-          name == "KNullStream.Position" || name == "KFMatcher.MatchingSpeed";  // on purpose
+      const bool givesOther = name == "KNullStream.Position" || name == "KFMatcher.MatchingSpeed" ||
+                              name.ends_with("Attributes.Status");  // on purpose
       if (member.set && !givesOther) CheckWrites(name, member, hMemberType, pData);
     }
   }

@@ -39,6 +39,8 @@ K_ENUM_SET(KBiometricSubtype, "KBST", None = 0, Left = 1, Right = 2, LeftThumb =
            RightLittleFinger = 0x800, LeftPalm = 0x1000, LeftBackOfHand = 0x2000, LeftWrist = 0x4000,
            RightPalm = 0x8000, RightBackOfHand = 0x10000, RightWrist = 0x20000);
 K_ENUM_SET(KBiometricCaptureOptions, "KBCO", None = 0, Manual = 1, Stream = 2);
+K_ENUM_SET(KBiometricOperations, "KBO", None = 0, Detect = 2, DetectSegments = 4, Segment = 8,
+           CreateTemplate = 0x20);
 
 K_ENUM(KMatchingSpeed, "KMS", Low = 0, Medium = 128, High = 256);
 K_ENUM(KTemplateSize, "KTS", Compact = 0, Small = 64, Medium = 128, Large = 256);
@@ -52,6 +54,8 @@ K_DECLARE_TYPE(KBiometricTypes);
 // The byte of a quality, a confidence or a liveness: a percentage, or why there is none.
 inline constexpr KUInt8 kbqUnknown = 254, kbqFailed = 255;
 constexpr bool KBiometricQualityIsValid(KUInt8 value) { return value <= 100 || value >= kbqUnknown; }
+#define K_VALID_QUALITY(name) \
+  K_ARGUMENT(KBiometricQualityIsValid(name), name, keArgumentOutOfRange, "is out of range")
 KResult KBiometricQualityToString(KUInt8 value, HKString* phString);
 
 struct KBiometricQualityBlock {  // one score of one quality algorithm

@@ -250,7 +250,7 @@ KResult KFRecordSetPatternClass(HKFRecord hRecord, KFPatternClass value) {
 
 KResult KFRecordSetQuality(HKFRecord hRecord, KUInt8 value) {
   K_NOT_NULL(hRecord);
-  K_ARGUMENT(KBiometricQualityIsValid(value), value, keArgumentOutOfRange, "is out of range");
+  K_VALID_QUALITY(value);
   return KSet(hRecord, hRecord->quality, value, u"Quality");
 }
 

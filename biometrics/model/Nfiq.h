@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <array>
+
 #include "core/base/KEnum.h"
 
 K_ENUM(NfiqQuality, "NFQ", Poor = 5, Fair = 4, Good = 3, VeryGood = 2, Excellent = 1, Unknown = 0);
@@ -14,3 +16,8 @@ KResult NfiqScoreToQuality(KUInt8 score, NfiqQuality* pNfiqQuality);
 KResult NfiqQualityToScore(NfiqQuality nfiqQuality, KUInt8* pNfiq1);
 KResult NfiqCheckVersion(KUInt16 nfiqVersion);
 KResult NfiqScoreIsValid(KUInt16 nfiqVersion, KUInt8 score, KBoolean* pIsValid);
+
+// The features that an NFIQ 2.0 score is made of, in the order in which they are computed: OclMu, OclSigma,
+// LcsMu, LcsSigma, FdaMu, FdaSigma, RvuMu, RvuSigma, OflMu, OflSigma, Mu, Mmb, MinCnt, MinCom, MinMu, MinOcl,
+// Area, CohSum, CohRel.
+using Nfiq2Metrics = std::array<KSingle, 19>;
