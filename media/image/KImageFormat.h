@@ -40,7 +40,8 @@ K_DECLARE_TYPE(KImageFormat);
   FORMAT(Png)                   \
   FORMAT(Bmp)                   \
   FORMAT(WebP)                  \
-  FORMAT(Wsq)
+  FORMAT(Wsq)                   \
+  FORMAT(Jpeg2K)
 
 // KImageFormatCreatePng makes the format, once; everybody else has it from KImageFormatGetPng.
 #define K_DECLARE_IMAGE_FORMAT(Name)                              \

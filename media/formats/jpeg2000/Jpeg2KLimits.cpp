@@ -1,0 +1,127 @@
+#include "media/formats/jpeg2000/Jpeg2KLimits.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "media/formats/KPixelLength.h"
+
+namespace {
+
+using Bytes = std::span<const KUInt8>;
+
+KUInt32 Number(Bytes bytes, KSizeType offset, KSizeType size) {  // 0 beyond the end
+  KUInt32 value = 0;
+  for (KSizeType i = offset; i < offset + size; i++) value = value << 8 | (i < bytes.size() ? bytes[i] : 0);
+  return value;
+}
+
+KUInt64 Divide(KUInt64 length, KUInt64 step) { return (length + step - 1) / step; }
+
+struct Sizes {  // as the first marker gives them
+  KUInt32 width, height, tileWidth, tileHeight;
+  KUInt64 tileCount;
+  KUInt32 componentCount;
+  Bytes components;  // three bytes each: depth, and how far apart samples are
+
+  // False: they contradict each other.
+  bool Read(Bytes codeStream) {
+    const auto number = [=](int index) { return Number(codeStream, 8 + 4 * index, 4); };
+    const KUInt32 right = number(0), bottom = number(1), left = number(2), top = number(3),
+                  tileLeft = number(6), tileTop = number(7);
+    tileWidth = number(4);
+    tileHeight = number(5);
+    if (left >= right || top >= bottom || tileLeft > left || tileTop > top || tileWidth == 0 ||
+        tileHeight == 0)
+      return false;
+    width = right - left;
+    height = bottom - top;
+    tileCount = Divide(right - tileLeft, tileWidth) * Divide(bottom - tileTop, tileHeight);
+    componentCount = Number(codeStream, 40, 2);
+    components = codeStream.subspan(std::min<KSizeType>(codeStream.size(), 42));
+    return components.size() >= 3 * componentCount;
+  }
+};
+
+// Adds up packets: there is one for each layer, component, resolution and precinct, of a byte at least.
+class PacketCounter {
+ public:
+  explicit PacketCounter(const Sizes& s) : sizes(s), width(s.width), height(s.height) {}
+
+  void BeginTile() {
+    width = std::min(sizes.width, sizes.tileWidth);
+    height = std::min(sizes.height, sizes.tileHeight);
+  }
+  void AddStyle(Bytes segment) {  // of all components
+    layerCount = std::max(Number(segment, 2, 2), 1u);
+    for (KUInt32 i = 0; i < sizes.componentCount; i++) Add(i, segment, 0, 5);
+  }
+  void AddComponentStyle(Bytes segment) {
+    const KSizeType indexSize = sizes.componentCount < 257 ? 1 : 2;
+    const KUInt32 index = Number(segment, 0, indexSize);
+    if (index < sizes.componentCount) Add(index, segment, indexSize, indexSize + 1);
+  }
+  KUInt64 Count() const { return count; }
+
+ private:
+  void Add(KUInt32 component, Bytes segment, KSizeType flagOffset, KSizeType offset) {
+    const bool hasPrecincts = Number(segment, flagOffset, 1) & 1;
+    const KUInt64 stepX = std::max(Number(sizes.components, 3 * component + 1, 1), 1u),
+                  stepY = std::max(Number(sizes.components, 3 * component + 2, 1), 1u);
+    const KUInt32 levelCount = std::min(Number(segment, offset, 1), 32u);
+    for (KUInt32 i = 0; i <= levelCount; i++) {
+      const KUInt32 level = levelCount - i;  // how often the resolution is halved
+      const KUInt32 precinct = hasPrecincts ? Number(segment, offset + 5 + i, 1) : 0xFF;
+      count += layerCount * Divide(width, stepX << (level + (precinct & 15))) *
+               Divide(height, stepY << (level + (precinct >> 4)));
+    }
+  }
+
+  const Sizes& sizes;
+  KUInt32 width, height, layerCount = 1;
+  KUInt64 count = 0;
+};
+
+// Goes from marker to marker as OpenJPEG does, which passes over those that it doesn't know.
+KUInt64 CountPackets(Bytes codeStream, const Sizes& sizes) {
+  constexpr std::string_view known =
+      "\x50\x51\x52\x53\x55\x57\x58\x59\x5C\x5D\x5E\x5F\x60\x61\x63\x64\x74\x75\x77\x78";
+  constexpr KUInt32 style = 0xFF52, componentStyle = 0xFF53, tilePart = 0xFF90, data = 0xFF93;
+  PacketCounter packets(sizes);
+  KSizeType position = 2, tilePartEnd = 0;
+  while (position + 4 <= codeStream.size() && packets.Count() <= codeStream.size()) {
+    const KUInt32 marker = Number(codeStream, position, 2);
+    const Bytes segment = codeStream.subspan(position + 4);
+    if (marker == data) {
+      if (tilePartEnd <= position) break;
+      position = tilePartEnd;
+      continue;
+    }
+    if (marker == tilePart) {
+      tilePartEnd = position + Number(segment, 2, 4);
+      packets.BeginTile();
+    } else if (marker == style) {
+      packets.AddStyle(segment);
+    } else if (marker == componentStyle) {
+      packets.AddComponentStyle(segment);
+    } else if (marker < 0xFF00 || known.find(char(marker)) == known.npos) {
+      position += 2;
+      continue;
+    }
+    position += 2 + Number(codeStream, position + 2, 2);
+  }
+  return packets.Count();
+}
+
+}  // namespace
+
+KResult Jpeg2KCheckLimits(Bytes codeStream) {
+  Sizes sizes;
+  if (!sizes.Read(codeStream)) return 0;  // OpenJPEG refuses it, and says why
+  const KUInt64 length = codeStream.size(), pixelCount = KUInt64(sizes.width) * sizes.height;
+  K_TRY(KCheckBlankLength(length, pixelCount));
+  K_TRY(KCheckBlankLength(length, pixelCount * sizes.componentCount));
+  constexpr KUInt64 tileHeaderSize = 14;
+  return sizes.tileCount * tileHeaderSize > length || CountPackets(codeStream, sizes) > length
+             ? KErrorReportW(keEndOfStream)
+             : KResult(0);
+}
