@@ -93,7 +93,6 @@ static void ReadBmp(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(Load(file)->width);
 }
 
-#define K_FORMATS Arg(kpfGrayscale8U)->Arg(kpfRgb8U)->Unit(benchmark::kMillisecond)
 BENCHMARK(ReadPngWithLibpng)->K_FORMATS;
 BENCHMARK(ReadPng)->K_FORMATS;
 BENCHMARK(WritePngWithLibpng)->K_FORMATS;

@@ -5,6 +5,8 @@
 #include "media/image/KImageReader.h"
 #include "media/image/KImageWriter.h"
 
+#define K_FORMATS Arg(kpfGrayscale8U)->Arg(kpfRgb8U)->Unit(benchmark::kMillisecond)
+
 constexpr KUInt32 sceneSize = 2048;
 
 inline KRef<KImage> Scene(KPixelFormat pixelFormat) {  // waves, which compress about as well as a fingerprint

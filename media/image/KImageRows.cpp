@@ -39,12 +39,21 @@ KResult KImageRows::Init(HKImage hImage, KPixelFormat dstPixelFormat, KBoolean i
     K_TRY(CoverIndices(image));
   pixelFormat = dstPixelFormat;
   isReverse = isBlueFirst;
+  const bool isPlain = !KSampleFormatIsIndexed(pixelFormat) && !KSampleFormatIsSeparated(pixelFormat) &&
+                       KPixelFormatGetBitsPerPlanePixel(pixelFormat) % 8 == 0;
+  isReady =
+      image->pixelFormat == pixelFormat && isPlain && !isReverse && !image->minValue && !image->maxValue;
   K_TRY(KPixelFormatGetRowSize(pixelFormat, image->width, 1, &size));
   K_TRY(KBufferCreate(size, row.Out()));
   return KImageConvertPalette(image, pixelFormat, nullptr, nullptr, 0, &paletteLength, palette.Out());
 }
 
 KResult KImageRows::Start(KBoolean isBottomUp) {
+  if (isReady) {
+    pNextRow = image->Row(isBottomUp ? image->height - 1 : 0);
+    step = isBottomUp ? -KSSizeType(image->stride) : KSSizeType(image->stride);
+    return 0;
+  }
   const auto entries = KBufferBytes(palette);
   const KPixelRows rows{.pixelFormat = pixelFormat,
                         .pPalette = entries.data(),
@@ -55,8 +64,13 @@ KResult KImageRows::Start(KBoolean isBottomUp) {
   return KImageCreatePixelFormatConversion(image, rows, isBottomUp * kifBottomUp, conversion.Out());
 }
 
-KResult KImageRows::Next(KUInt8** ppRow) {
+KResult KImageRows::Next(const KUInt8** ppRow) {
+  if (isReady) {
+    *ppRow = pNextRow;
+    pNextRow += step;
+    return 0;
+  }
   K_TRY(conversion->ConvertRow());
-  *ppRow = static_cast<KUInt8*>(row->ptr);
+  *ppRow = static_cast<const KUInt8*>(row->ptr);
   return 0;
 }

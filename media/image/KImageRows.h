@@ -14,12 +14,15 @@ struct KImageRows {
 
   KResult Init(HKImage hImage, KPixelFormat pixelFormat, KBoolean isReverse = false);  // blue first
   KResult Start(KBoolean isBottomUp = false);  // once for each time that the image is gone through
-  KResult Next(KUInt8** ppRow);                // its pixels may be changed, and are gone with the next row
+  KResult Next(const KUInt8** ppRow);          // its pixels are gone with the next row
 
  private:
   KRef<KImage> image;
   KPixelFormat pixelFormat;
   KBoolean isReverse;
+  bool isReady = false;  // the image's own rows are what is asked for
+  const KUInt8* pNextRow;
+  KSSizeType step;
   KRef<KBuffer> row;
   KRef<KPixelFormatConversion> conversion;
 };

@@ -94,7 +94,7 @@ KResult BmpWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
   std::memset(pFileRow, 0, stride);
   K_TRY(rows.Start(header.recording == BmpRecording::BottomUp));
   for (KUInt32 y = 0; y < hImage->height; y++) {
-    KUInt8* pRow;
+    const KUInt8* pRow;
     K_TRY(rows.Next(&pRow));
     if (header.bitsPerPixel == 16 || header.bitsPerPixel == 32)
       packer.Pack(pRow, hImage->width, pFileRow, header.bitsPerPixel / 8);

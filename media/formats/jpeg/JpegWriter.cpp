@@ -58,9 +58,12 @@ KResult JpegWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32 frameF
   JpegOutput file(stream);
   K_TRY(WriteHeader(file, *hImage, pixelFormat == kpfGrayscale8U, hJpegInfo->quality));
   for (KUInt32 y = 0; y < hImage->height; y++) {
-    KUInt8* pRow;
+    const KUInt8* pRow;
     K_TRY(rows.Next(&pRow));
-    K_TRY(file.Run([&] { jpeg_write_scanlines(&file.jpeg, &pRow, 1); }));
+    K_TRY(file.Run([&] {
+      JSAMPROW row = const_cast<KUInt8*>(pRow);
+      jpeg_write_scanlines(&file.jpeg, &row, 1);
+    }));
   }
   return file.Run([&] { jpeg_finish_compress(&file.jpeg); });
 }

@@ -172,10 +172,10 @@ KResult Jpeg2KWritePixels(const KImage& image, KPixelFormat rowFormat, KImageRow
     K_TRY(CreateComponents(image, rowFormat, count, pComponents));
     K_TRY(rows.Start());
     for (KUInt32 y = 0; y < image.height; y++) {
-      KUInt8* pRow;
+      const KUInt8* pRow;
       K_TRY(rows.Next(&pRow));
       for (KInt32 i = 0; i < count; i++) {
-        const T* pSrc = reinterpret_cast<T*>(pRow) + i;
+        const T* pSrc = reinterpret_cast<const T*>(pRow) + i;
         KInt32* pDst = (*pComponents)->comps[i].data + KSizeType(y) * image.width;
         for (KUInt32 x = 0; x < image.width; x++) pDst[x] = KInt32(pSrc[KSizeType(x) * count]);
       }

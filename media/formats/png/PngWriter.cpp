@@ -51,7 +51,7 @@ KResult PngWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
   for (int pass = 0; pass < passCount; pass++) {
     K_TRY(rows.Start());
     for (KUInt32 y = 0; y < hImage->height; y++) {
-      KUInt8* pRow;
+      const KUInt8* pRow;
       K_TRY(rows.Next(&pRow));
       K_TRY(file.Run([&] { png_write_row(file.png, pRow); }));
     }

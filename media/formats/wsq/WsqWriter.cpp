@@ -39,7 +39,7 @@ KResult Levels::Load(HKImage hImage) {
   KUInt8 least = 255, greatest = 0;
   KDouble* pLevel = First();
   for (KUInt32 y = 0; y < hImage->height; y++) {
-    KUInt8* pRow;
+    const KUInt8* pRow;
     K_TRY(rows.Next(&pRow));
     for (KUInt32 x = 0; x < hImage->width; x++) {
       sum += pRow[x];
