@@ -5,8 +5,21 @@
 
 #include "media/formats/KBitReader.h"
 
+using KPixelPredictor = KInt32 (*)(KInt32 left, KInt32 above, KInt32 aboveLeft);
+
+// Those of the JPEG standard, which numbers them from 1 on.
+inline constexpr KPixelPredictor kPixelPredictors[] = {
+    [](KInt32 left, KInt32, KInt32) { return left; },
+    [](KInt32, KInt32 above, KInt32) { return above; },
+    [](KInt32, KInt32, KInt32 aboveLeft) { return aboveLeft; },
+    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + above - aboveLeft; },
+    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + ((above - aboveLeft) >> 1); },
+    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return above + ((left - aboveLeft) >> 1); },
+    [](KInt32 left, KInt32 above, KInt32) { return (left + above) >> 1; },
+};
+
 struct KPixelPrediction {
-  KInt32 (*predictor)(KInt32 left, KInt32 above, KInt32 aboveLeft);
+  KPixelPredictor predictor;
   KSSizeType step, stride;  // from one pixel to the next, and to the one below
   KInt32 firstValue = 128;  // foretold of the first pixel
 

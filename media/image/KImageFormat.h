@@ -41,7 +41,8 @@ K_DECLARE_TYPE(KImageFormat);
   FORMAT(Bmp)                   \
   FORMAT(WebP)                  \
   FORMAT(Wsq)                   \
-  FORMAT(Jpeg2K)
+  FORMAT(Jpeg2K)                \
+  FORMAT(IHead)
 
 // KImageFormatCreatePng makes the format, once; everybody else has it from KImageFormatGetPng.
 #define K_DECLARE_IMAGE_FORMAT(Name)                              \

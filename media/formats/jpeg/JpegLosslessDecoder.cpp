@@ -8,16 +8,6 @@ namespace {
 
 KResult Refuse(const KWChar* message) { return KErrorReportW(keFormat, message); }
 
-constexpr KInt32 (*predictors[])(KInt32 left, KInt32 above, KInt32 aboveLeft) = {
-    [](KInt32 left, KInt32, KInt32) { return left; },
-    [](KInt32, KInt32 above, KInt32) { return above; },
-    [](KInt32, KInt32, KInt32 aboveLeft) { return aboveLeft; },
-    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + above - aboveLeft; },
-    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + ((above - aboveLeft) >> 1); },
-    [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return above + ((left - aboveLeft) >> 1); },
-    [](KInt32 left, KInt32 above, KInt32) { return (left + above) >> 1; },
-};
-
 KUInt32 NumberAt(std::span<const KUInt8> data, KSizeType offset) {
   return data[offset] << 8 | data[offset + 1];
 }
@@ -140,9 +130,9 @@ KResult JpegLosslessDecoder::ReadScanHeader(HKImage hImage, Scan* pScan) {
   if (count == 0 || data.size() != 1 + 2 * count + 3) return Refuse(u"Invalid JPEG scan header");
   const KSizeType predictor = data[1 + 2 * count];
   const KInt32 shift = data.back() & 0x0F;
-  if (predictor < 1 || predictor > std::size(predictors) || shift > 7)
+  if (predictor < 1 || predictor > std::size(kPixelPredictors) || shift > 7)
     return Refuse(u"Invalid JPEG scan header");
-  pScan->prediction = {.predictor = predictors[predictor - 1],
+  pScan->prediction = {.predictor = kPixelPredictors[predictor - 1],
                        .step = KSSizeType(components.size()),
                        .stride = KSSizeType(hImage->stride),
                        .firstValue = 128 >> shift};

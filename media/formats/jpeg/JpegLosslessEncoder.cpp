@@ -85,10 +85,9 @@ KInt32 BitCountOf(KInt32 difference) { return std::bit_width(KUInt32(std::abs(di
 
 template <class Use>
 void ForEachDifference(const KImage& image, KInt32 channel, const Use& use) {
-  const KPixelPrediction prediction = {
-      .predictor = [](KInt32 left, KInt32 above, KInt32 aboveLeft) { return left + above - aboveLeft; },
-      .step = KPixelFormatGetBytesPerPlanePixel(image.pixelFormat),
-      .stride = KSSizeType(image.stride)};
+  const KPixelPrediction prediction = {.predictor = kPixelPredictors[predictor - 1],
+                                       .step = KPixelFormatGetBytesPerPlanePixel(image.pixelFormat),
+                                       .stride = KSSizeType(image.stride)};
   for (KUInt32 y = 0; y < image.height; y++) {
     const KUInt8* pPixel = image.Row(y) + channel;
     for (KUInt32 x = 0; x < image.width; x++, pPixel += prediction.step)
