@@ -26,6 +26,7 @@ struct FMRecord final : BdifRecord {
 
   const BdifViewRules& ViewRules() const override;
   KResult Write(BdifWriter& io) const override;
+  KResult Clone(HKObject* phClone) override;
 };
 using HFMRecord = FMRecord*;
 K_DECLARE_TYPE(FMRecord);

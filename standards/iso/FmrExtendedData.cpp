@@ -98,7 +98,8 @@ KResult ReadRidgeCounts(BdifReader& io, FmrFingerView& view, FmrNeighbors& neigh
       K_TRY(ReadEntry(io, view, neighbors, group, slot, minutia, value));
       neighbors.Of(minutia)[KSizeType(slot)] = value;
     }
-  return view.edition.version == fmr20 ? KResult(0) : FmrArrangeNeighbors(view, neighbors, !io.IsLenient());
+  return view.edition.version == fmr20 ? KResult(0)
+                                       : FmrArrangeNeighbors(view, nullptr, neighbors, !io.IsLenient());
 }
 
 KResult WriteRidgeCounts(BdifWriter& io, const FmrFingerView& view, const FmrNeighbors& neighbors) {

@@ -177,11 +177,14 @@ KResult FmrFingerViewCreate(BdifStandard standard, KVersion version, KUInt32 fla
 }
 
 KResult FmrFingerViewGetImage(const FmrFingerView& view, FmrImage* pValue) {
+  return FmrFingerViewGetImageIn(view, BdifViewRecord<FMRecord>(view), pValue);
+}
+
+KResult FmrFingerViewGetImageIn(const FmrFingerView& view, const FMRecord* hRecord, FmrImage* pValue) {
   if (view.edition.version != fmr20) {
     *pValue = {view.sizeX, view.sizeY, view.horzImageResolution, view.vertImageResolution};
     return 0;
   }
-  const KRef<FMRecord> hRecord = BdifViewRecord<FMRecord>(view);
   K_NOT_NULL(hRecord);
   *pValue = {hRecord->sizeX, hRecord->sizeY, hRecord->resolutionX, hRecord->resolutionY};
   return 0;

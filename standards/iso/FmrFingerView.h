@@ -9,6 +9,8 @@
 #include "standards/iso/FmrEdition.h"
 #include "standards/iso/FmrMinutiae.h"
 
+struct FMRecord;
+
 inline constexpr KInt32 FMRFV_MAX_MINUTIA_COUNT = 255, FMRFV_MAX_CORE_COUNT = 15, FMRFV_MAX_DELTA_COUNT = 15;
 
 // Flags, beside those of all records (BdifTypes.h).
@@ -97,4 +99,5 @@ struct FmrImage {
   KUInt16 sizeX, sizeY, horzResolution, vertResolution;
 };
 KResult FmrFingerViewGetImage(const FmrFingerView& view, FmrImage* pValue);
+KResult FmrFingerViewGetImageIn(const FmrFingerView& view, const FMRecord* hRecord, FmrImage* pValue);
 KResult FmrFingerViewCheck(const FmrFingerView& view, KUInt32 flags);  // before it is saved

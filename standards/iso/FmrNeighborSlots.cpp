@@ -42,12 +42,7 @@ class Arrangement {
   }
   KInt32 DirectionTo(KInt32 minutia, KInt32 neighbor) const {
     const auto [dx, dy] = VectorTo(minutia, neighbor);
-    KInt32 h = std::abs(dx), v = std::abs(dy);
-    if (const KInt32 longer = std::max(h, v); longer > kfVectorLimit) {
-      h = (2 * kfVectorLimit * h + longer) / (2 * longer);
-      v = (2 * kfVectorLimit * v + longer) / (2 * longer);
-    }
-    return KFDirectionOf(dx, dy, kfVectors[KSizeType(v)][KSizeType(h)].direction);
+    return FmrDirectionOf(dx, dy);
   }
   KInt32 ReferenceOf(KInt32 minutia) const {  // 1/256 turns, clockwise
     const KInt32 angle = view.minutiae[minutia].angle;
@@ -63,10 +58,20 @@ class Arrangement {
 
 }  // namespace
 
-KResult FmrArrangeNeighbors(FmrFingerView& view, FmrNeighbors& neighbors, bool isStrict) {
+KUInt8 FmrDirectionOf(KInt32 dx, KInt32 dy) {
+  KInt32 h = std::abs(dx), v = std::abs(dy);
+  if (const KInt32 longer = std::max(h, v); longer > kfVectorLimit) {
+    h = (2 * kfVectorLimit * h + longer) / (2 * longer);
+    v = (2 * kfVectorLimit * v + longer) / (2 * longer);
+  }
+  return KFDirectionOf(dx, dy, kfVectors[KSizeType(v)][KSizeType(h)].direction);
+}
+
+KResult FmrArrangeNeighbors(FmrFingerView& view, const FMRecord* hRecord, FmrNeighbors& neighbors,
+                            bool isStrict) {
   if (!neighbors.isPresent) return 0;
   FmrImage image;
-  K_TRY(FmrFingerViewGetImage(view, &image));
+  K_TRY(FmrFingerViewGetImageIn(view, hRecord, &image));
   const Arrangement arrangement(view, image, neighbors.slotCount);
   const bool isFirstEdition = view.edition.version == fmr20;
   const bool keepsExtras =
@@ -105,7 +110,7 @@ KResult FmrArrangeNeighbors(FmrFingerView& view, FmrNeighbors& neighbors, bool i
   return neighbors.extras.Clear();
 }
 
-KResult FmrArrangeAllNeighbors(FmrFingerView& view, bool isStrict) {
-  K_TRY(FmrArrangeNeighbors(view, view.minutiae.fourNeighbors, isStrict));
-  return FmrArrangeNeighbors(view, view.minutiae.eightNeighbors, isStrict);
+KResult FmrArrangeAllNeighbors(FmrFingerView& view, const FMRecord* hRecord, bool isStrict) {
+  K_TRY(FmrArrangeNeighbors(view, hRecord, view.minutiae.fourNeighbors, isStrict));
+  return FmrArrangeNeighbors(view, hRecord, view.minutiae.eightNeighbors, isStrict);
 }

@@ -59,7 +59,7 @@ TEST(BdifTypesTest, WritesVersionsAndAngles) {
   EXPECT_STREQ(text, "035");
   const std::tuple<KInt32, const char*, const char*> cases[] = {
       {90, "ansi", "180\u00B0"}, {200, "ANSI", "200"}, {65, "ISO", "91.4\u00B0"},
-      {-1, "ISO", "None"},         {-2, "", "-2"},       {64, "", "{ANSI: 128\u00B0, ISO: 90\u00B0}"},
+      {-1, "ISO", "None"},       {-2, "", "-2"},       {64, "", "{ANSI: 128\u00B0, ISO: 90\u00B0}"},
   };
   for (const auto& [angle, format, expected] : cases) {
     KRef<KString> result;

@@ -47,7 +47,7 @@ void Fill(HFmrFingerView hView) {
   const BdifFPMinutiaNeighbor neighbor{{3, 7}};
   K_OK(FmrFingerViewSetMinutiaFourNeighbor(hView, 0, 2, &neighbor));
   K_OK(FmrFingerViewSetMinutiaFourNeighbor(hView, 29, 0, &neighbor));
-  K_OK(FmrArrangeAllNeighbors(*hView, true));
+  K_OK(FmrArrangeAllNeighbors(*hView, BdifViewRecord<FMRecord>(*hView), true));
   const FmrCore cores[] = {{{10, 20, 33}}, {{30, 40, -1}}};
   const FmrDelta delta{{50, 60, 1, 2, 3}};
   for (const FmrCore& core : cores) K_OK(FmrFingerViewAddCore(hView, &core));
