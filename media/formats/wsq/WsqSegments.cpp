@@ -142,6 +142,8 @@ KResult ReadComment(HKBinaryReader hReader, HWsqInfo hInfo) {
   constexpr std::string_view start = "NIST_COM";
   const std::string_view text(static_cast<const char*>(comment->ptr), comment->size);
   if (hInfo->definedFields & kwsqNistCom || !text.starts_with(start)) return 0;
+  for (KUInt8& byte : KBufferBytes(comment))  // some programs end it with a NUL, or write names as they are
+    if (byte == 0 || byte >= 0x80) byte = byte == 0 ? ' ' : '?';
   const KErrorAside aside;
   KRef<NistCom> nistCom;
   if (NistComCreateFromMemory(comment, 0, nullptr, nistCom.Out()) < 0) return 0;

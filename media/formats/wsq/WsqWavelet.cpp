@@ -55,11 +55,13 @@ struct Step {
 KInt32 Step::Find(const KInt32 (&counts)[2], KInt32 half, KInt32 index, KDouble* pSign) const {
   const KInt32 length = counts[0] + counts[1], count = counts[half];
   while (index < 0 || index >= count) {
-    if (!isEven) {  // around the last sample
+    if (!isEven) {  // the mirror stands on the first or the last sample
       const KInt32 place = 2 * index + half;
       index = (std::abs(place < 0 ? place : 2 * (length - 1) - place) - half) / 2;
       continue;
     }
+    // Even filters make values that lie between two samples, and so does the mirror: high ones change their
+    // sign. The last low value of an odd line stands on the mirror itself, and the high one beside it is 0.
     if (half == 1) *pSign = -*pSign;
     if (index < 0)
       index = -1 - index;
@@ -111,8 +113,8 @@ using Doubles4 [[gnu::vector_size(32)]] = KDouble;
 using StoredDoubles4 [[gnu::aligned(8), gnu::may_alias]] = Doubles4;
 constexpr KInt32 groupSize = 16;  // that are added at once; buffers have room for whole groups
 
-K_VECTORISED void Add(const KDouble* const* arpSources, const KDouble* arWeights, KInt32 termCount,
-                      KDouble* pResults, KInt32 count) {
+K_VECTORISED void AddWeighted(const KDouble* const* arpSources, const KDouble* arWeights, KInt32 termCount,
+                              KDouble* pResults, KInt32 count) {
   for (KInt32 i = 0; i < count; i += groupSize) {
     Doubles4 sum0 = {}, sum1 = {}, sum2 = {}, sum3 = {};
     for (KInt32 t = 0; t < termCount; t++) {
@@ -189,8 +191,8 @@ void LineFilter<lineCount>::Run(const Halves& from, const Halves& to, KInt32 use
   for (const Mirrored& m : mirrored)
     for (KInt32 i = 0; i < lineCount; i++) At(m.half, m.index)[i] = m.sign * At(m.half, m.source)[i];
   for (const KInt32 made : {0, 1}) {
-    Add(sources[made].data(), weights[made].data(), KInt32(weights[made].size()), results.data(),
-        counts[made] * lineCount);
+    AddWeighted(sources[made].data(), weights[made].data(), KInt32(weights[made].size()), results.data(),
+                counts[made] * lineCount);
     for (KInt32 i = 0; i < counts[made]; i++)
       CopyLines<lineCount>(&results[i * lineCount], usedCount, to.first[made] + i * to.step);
   }

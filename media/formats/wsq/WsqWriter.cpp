@@ -102,7 +102,7 @@ KResult WsqWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32 frameFl
   K_NOT_NULL(hInfo);
   const auto& info = *static_cast<HWsqInfo>(hInfo);
   const bool hasTables = !(frameFlags & kwsqOmitTables), hasImage = !(frameFlags & kwsqOmitImage);
-  K_ARGUMENT(hasTables || hasImage, flags, keArgument, "is invalid");
+  K_VALID(hasTables || hasImage, flags);
 
   KRef<NistCom> comment;
   if (hasTables && info.hasNistCom) K_TRY(MakeComment(*hImage, info, comment.Out()));

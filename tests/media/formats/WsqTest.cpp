@@ -186,6 +186,7 @@ TEST(WsqTest, ReadsWhatCommentsTell) {
       {{"by hand"}, 0, 0.75f, false},
       {{"by hand", "NIST_COM 3\nPPI 1000\nWSQ_BITRATE 2,25", "NIST_COM 2\nPPI 7"}, 1000, 2.25f, true},
       {{"NIST_COM 3\nPPI many\nWSQ_BITRATE 9"}, 500, 0.75f, true},
+      {{"NIST_COM 3\nNAME M\xFCller\nPPI 508" + std::string(1, '\0')}, 508, 0.75f, true},
       {{"NIST_COM what"}, 0, 0.75f, false},
   };
   const KRef<KImage> image = Waves(96, 96);
