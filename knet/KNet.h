@@ -45,6 +45,7 @@ KResult KNetCreateFor(HKBinaryReader hReader, KUInt32 size, HKNet* phNet) {
   return KNetCreateFromReaderEx(hReader, size, backend, phNet);
 }
 inline constexpr auto KNetCreateFromReader = KNetCreateFor<KNetBackend::Blas>;
+inline constexpr auto &KNetLoadFromDataRecord = KNetCreateFromReader, &KNetLoadProc = KNetCreateFromReader;
 
 KResult KNetGetBackend(HKNet hNet, KNetBackend* pValue);
 
@@ -58,4 +59,6 @@ KResult KNetRun(HKNet hNet, HKBlob hBlob, const KInt32 (&pIndexes)[count],
 }
 KResult KNetGetActivations(HKNet hNet, HKBlob hBlob, KInt32 layerIndex, HKBlob* phActivations);
 
-KResult KNetLoadRawWeights(HKBinaryReader hReader, KUInt32 size, HKBuffer* phBuffer);  // 2048, and a bias
+// 2048 floats and a bias, for who needs no more of a network. For KDataFileManagerLoadRecordW as well.
+KResult KNetLoadRawWeights(HKBinaryReader hReader, KUInt32 size, HKBuffer* phBuffer);
+inline constexpr auto& KBufferLoadFromDataRecord = KNetLoadRawWeights;

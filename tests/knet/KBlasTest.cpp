@@ -1,0 +1,20 @@
+#include "knet/KBlas.h"
+
+#include <vector>
+
+#include "tests/KTest.h"
+
+TEST(KBlasTest, MultipliesMatricesEitherWayRound) {
+  const std::vector<KSingle> a = {1, 2, 3, 4, 5, 6}, aTransposed = {1, 4, 2, 5, 3, 6},               // 2 x 3
+      b = {1, 0, 2, 1, 0, 1, 1, 2, 3, 0, 1, 0}, bTransposed = {1, 0, 3, 0, 1, 0, 2, 1, 1, 1, 2, 0};  // 3 x 4
+  const std::vector<KSingle> expected = {11, 3, 8, 6, 23, 6, 20, 15};  // with 1 in each place before
+  for (const KInt32 transA : {kbtNone, kbtTransposed})
+    for (const KInt32 transB : {kbtNone, kbtTransposed}) {
+      std::vector<KSingle> c(8, 1);
+      K_OK(KBlasGemmRowMajor(transA, transB, 2, 4, 3, 1, (transA == kbtNone ? a : aTransposed).data(),
+                             (transB == kbtNone ? b : bTransposed).data(), 1, c.data()));
+      EXPECT_EQ(c, expected);
+    }
+  KSingle c;
+  K_FAILS("-11 pB is NULL (pB)", KBlasGemmRowMajor(kbtNone, kbtNone, 1, 1, 1, 1, a.data(), nullptr, 0, &c));
+}

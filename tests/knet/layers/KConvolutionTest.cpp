@@ -1,0 +1,80 @@
+#include "knet/layers/KConvolution.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+namespace {
+
+std::mt19937 random_(1);
+
+KInt32 Number(KInt32 low, KInt32 high) { return std::uniform_int_distribution(low, high)(random_); }
+std::vector<KSingle> Values(KSizeType count) {
+  std::vector<KSingle> values(count);
+  for (KSingle& value : values) value = std::uniform_real_distribution(-1.f, 1.f)(random_);
+  return values;
+}
+
+KConvolutionAxis Axis(KInt32 maxInput, KInt32 kernel, KInt32 maxDilation) {
+  KConvolutionAxis axis{.kernel = kernel, .stride = Number(1, 4), .dilation = Number(1, maxDilation)};
+  axis.pad = kernel == 3 ? 1 : Number(0, 3);
+  const KInt32 reach = (kernel - 1) * axis.dilation;
+  axis.input = Number(std::max(1, reach + 1 - 2 * axis.pad), maxInput);
+  axis.output = (axis.input + 2 * axis.pad - reach - 1) / axis.stride + 1;
+  return axis;
+}
+
+// As the definition has it.
+std::vector<KSingle> Expected(const KConvolution& c, const KConvolutionData& data) {
+  std::vector<KSingle> outputs;
+  for (KInt32 output = 0; output < c.outputs; output++)
+    for (KInt32 y = 0; y < c.y.output; y++)
+      for (KInt32 x = 0; x < c.x.output; x++) {
+        const KSingle* pWeight = data.weights + output * c.channels * c.y.kernel * c.x.kernel;
+        double sum = data.bias ? data.bias[output] : 0;
+        for (KInt32 channel = 0; channel < c.channels; channel++)
+          for (KInt32 i = 0; i < c.y.kernel; i++)
+            for (KInt32 j = 0; j < c.x.kernel; j++, pWeight++) {
+              const KInt32 row = y * c.y.stride + i * c.y.dilation - c.y.pad,
+                           column = x * c.x.stride + j * c.x.dilation - c.x.pad;
+              if (row >= 0 && row < c.y.input && column >= 0 && column < c.x.input)
+                sum += *pWeight * data.input[(channel * c.y.input + row) * c.x.input + column];
+            }
+        outputs.push_back(data.rectifies && sum < 0 ? 0 : KSingle(sum));
+      }
+  return outputs;
+}
+
+}  // namespace
+
+// Shapes of all sorts, so that tiles end in every place; some are wide or deep enough for several packings.
+TEST(KConvolutionTest, AllVariantsGiveWhatTheDefinitionSays) {
+  for (KInt32 i = 0; i < 400; i++) {
+    const bool isDepthwise = i % 4 == 0, isLarge = i % 50 == 1;
+    const KInt32 kernelY = isDepthwise ? 3 : Number(1, 5), kernelX = isDepthwise ? 3 : Number(1, 5),
+                 maxDilation = isDepthwise ? 1 : 4;
+    const KConvolution c{.channels = isDepthwise ? 1
+                                     : isLarge   ? 40
+                                                 : Number(1, 5),
+                         .outputs = isDepthwise ? 1 : Number(1, 19),
+                         .y = Axis(isLarge ? 90 : 24, kernelY, maxDilation),
+                         .x = Axis(isLarge ? 200 : 70, kernelX, maxDilation)};
+    const auto weights = Values(KSizeType(c.outputs) * c.channels * c.y.kernel * c.x.kernel),
+               bias = Values(c.outputs), input = Values(KSizeType(c.channels) * c.y.input * c.x.input);
+    std::vector<KSingle> workspace(KSizeType(KConvolutionGetWorkspaceSize(c)), NAN);
+    KConvolutionData data{.weights = weights.data(),
+                          .bias = i % 3 ? bias.data() : nullptr,
+                          .rectifies = i % 2 == 0,
+                          .input = input.data(),
+                          .workspace = workspace.data()};
+    const std::vector<KSingle> expected = Expected(c, data);
+    for (const KConvolutionVariant& variant : KConvolutionVariants()) {
+      std::vector<KSingle> output(expected.size(), NAN);
+      data.output = output.data();
+      KConvolve(c, data, variant);
+      for (KSizeType k = 0; k < output.size(); k++)
+        ASSERT_NEAR(output[k], expected[k], 1e-5 * c.channels) << "case " << i << ", " << variant.columns;
+    }
+  }
+}
