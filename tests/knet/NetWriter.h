@@ -17,6 +17,13 @@
 #include "knet/KNet.h"
 #include "tests/KTest.h"
 
+inline KRef<KBlob> BlobOf(const KBlobShape& shape, const std::vector<KSingle>& values) {
+  KRef<KBlob> blob;
+  EXPECT_GE(KBlobCreate(shape, blob.Out()), 0);
+  std::ranges::copy(values, blob->data);
+  return blob;
+}
+
 class RandomValues {  // samples/torch.py has the same
  public:
   KSingle Next() {  // from -1 to 1

@@ -11,15 +11,12 @@ inline NetWriter EveryKindNet() {
     for (KSingle& value : KBlobValues(blob)) value *= value;
     return blob;
   };
-  KRef<KBlob> sumWeight;
-  EXPECT_GE(KBlobCreate({1}, sumWeight.Out()), 0);
-  sumWeight->data[0] = 2;
 
   KInt32 x = net.Convolution(0, {.outputs = 12, .kernel = 3, .pad = 2, .dilation = 2, .group = 2});
   const KBlobShape shape = net.blobs[KSizeType(x)];
   const KRef<KBlob> means = channels(12), variances = square(channels(12));
   x = net.Add(KLayerType::BatchNorm, {x}, {1, 0, NetWriter::Bits(0.25f)}, shape,
-              {means, variances, sumWeight});
+              {means, variances, BlobOf({1}, {2})});
   const KRef<KBlob> factors = channels(12), summands = channels(12);
   x = net.Add(KLayerType::Scale, {x}, {1, 1, 1}, shape, {factors, summands});
   x = net.Add(KLayerType::PReLU, {x}, {0}, shape, {channels(12)});
