@@ -27,7 +27,10 @@ struct Activation : KLayer {
 };
 
 K_VECTORISED void Rectify(const KSingle* pInput, KSingle* pOutput, KInt32 count, KSingle slope) {
-  for (KInt32 i = 0; i < count; i++) pOutput[i] = pInput[i] > 0 ? pInput[i] : pInput[i] * slope;
+  for (KInt32 i = 0; i < count; i++) {
+    const KSingle value = pInput[i], sloped = value * slope;  // always, or it can't be done to whole vectors
+    pOutput[i] = value > 0 ? value : sloped;
+  }
 }
 
 struct KLayerReLU final : Activation {
