@@ -1,5 +1,4 @@
-// An object of a sample: one finger, face, eye or phrase that was found in it. Each modality derives from
-// this.
+// An object of a sample: one finger, face, eye or phrase that was found in it. Modalities derive from this.
 
 #pragma once
 
@@ -21,14 +20,13 @@ struct KBiometricAttributes : KObject {
 using HKBiometricAttributes = KBiometricAttributes*;
 K_DECLARE_TYPE(KBiometricAttributes);
 
-KResult KBiometricAttributesInit(HKBiometricAttributes hAttributes,
-                                 KBiometricType biometricType);        // of new ones
+KResult KBiometricAttributesInit(HKBiometricAttributes hAttributes, KBiometricType biometricType);
 KResult KBiometricAttributesReset(HKBiometricAttributes hAttributes);  // before another detection
 
 KResult KBiometricAttributesGetBiometricType(HKBiometricAttributes hAttributes, KBiometricType* pValue);
 KResult KBiometricAttributesGetStatus(HKBiometricAttributes hAttributes, KBiometricStatus* pValue);
-KResult KBiometricAttributesSetStatus(HKBiometricAttributes hAttributes,
-                                      KBiometricStatus value);  // a missing object stays missing
+// An object that is missing stays so.
+KResult KBiometricAttributesSetStatus(HKBiometricAttributes hAttributes, KBiometricStatus value);
 KResult KBiometricAttributesGetQuality(HKBiometricAttributes hAttributes, KUInt8* pValue);
 KResult KBiometricAttributesSetQuality(HKBiometricAttributes hAttributes, KUInt8 value);
 KResult KBiometricAttributesGetDetectionConfidence(HKBiometricAttributes hAttributes, KUInt8* pValue);
@@ -44,5 +42,6 @@ KResult KBiometricAttributesSetChild(HKBiometricAttributes hAttributes, HKBiomet
 KResult KBiometricAttributesGetChildSubject(HKBiometricAttributes hAttributes, HKSubject* phValue);
 KResult KBiometricAttributesSetChildSubject(HKBiometricAttributes hAttributes, HKSubject hSubject);
 
-// From the subject of the sample: the child loses its content and leaves it.
+// With removeFromSubject the child loses its image or sound and leaves the subject that it shares with the
+// sample.
 KResult KBiometricAttributesRemoveChild(HKBiometricAttributes hAttributes, KBoolean removeFromSubject);

@@ -93,7 +93,10 @@ K_OBJECT_TYPE(KFAttributes, KBiometricAttributes, .constructors = constructors, 
               .collections = collections, .ownerTypeOf = KFrictionRidgeTypeOf)
 K_POSSIBLE_POSITIONS(KFAttributes, hAttributes)
 
-KResult KFAttributesCreateEx(HKFAttributes* phAttributes) { return KCreate(phAttributes); }
+KResult KFAttributesCreateEx(HKFAttributes* phAttributes) {
+  K_NOT_NULL(phAttributes);
+  return KCreate(phAttributes);
+}
 
 KResult KFAttributesCreateInternal(KFImpressionType impressionType, KFPosition position,
                                    HKFAttributes* phAttributes) {
@@ -194,7 +197,7 @@ KResult KFAttributesSetRotation(HKFAttributes hAttributes, KSingle value) {
 KResult KFAttributesResetFindings(HKFAttributes hAttributes, KBoolean resetGeometry) {
   K_NOT_NULL(hAttributes);
   KFAttributes& a = *hAttributes;
-  KResult result = KFAttributesSetTemplate(&a, nullptr);  // first: its values are for whoever else has it
+  KResult result = KFAttributesSetTemplate(&a, nullptr);  // first: others may have it and its values
   KKeepFirst(result, KSet(&a, a.patternClass, KFPatternClass::Unknown, u"PatternClass"));
   KKeepFirst(result, KSet(&a, a.patternClassConfidence, kbqUnknown, u"PatternClassConfidence"));
   KKeepFirst(result, KFAttributesSetNfiq2Metrics(&a, {}));
@@ -211,8 +214,7 @@ KResult KFAttributesSetTemplate(HKFAttributes hAttributes, HKFRecord hRecord) {
   K_NOT_NULL(hAttributes);
   KUInt8 quality = kbqUnknown, nfiq1 = kbqUnknown, nfiq2 = kbqUnknown;
   if (hRecord) {
-    if (KBiometricQualityIsValid(hRecord->quality))
-      quality = hRecord->quality;  // stored records may have others
+    if (KBiometricQualityIsValid(hRecord->quality)) quality = hRecord->quality;  // files may say anything
     K_TRY(KFRecordGetNfiq(hRecord, nfiqVersion1, &nfiq1));
     K_TRY(KFRecordGetNfiq(hRecord, nfiqVersion2, &nfiq2));
   }

@@ -33,15 +33,14 @@ KResult KFAttributesCreateEx(HKFAttributes* phAttributes);
 KResult KFAttributesCreateInternal(KFImpressionType impressionType, KFPosition position,
                                    HKFAttributes* phAttributes);
 
-// Attributes that belong to a sample follow its position and impression type. The template follows in any
-// case.
+// Those that belong to a sample follow it, and the template always follows them. The internal setters are for
+// the sample.
 KResult KFAttributesGetImpressionType(HKFAttributes hAttributes, KFImpressionType* pValue);
 KResult KFAttributesSetImpressionType(HKFAttributes hAttributes, KFImpressionType value);
-KResult KFAttributesSetImpressionTypeInternal(HKFAttributes hAttributes,
-                                              KFImpressionType value);  // for samples
+KResult KFAttributesSetImpressionTypeInternal(HKFAttributes hAttributes, KFImpressionType value);
 KResult KFAttributesGetPosition(HKFAttributes hAttributes, KFPosition* pValue);
 KResult KFAttributesSetPosition(HKFAttributes hAttributes, KFPosition value);
-KResult KFAttributesSetPositionInternal(HKFAttributes hAttributes, KFPosition value);  // for samples
+KResult KFAttributesSetPositionInternal(HKFAttributes hAttributes, KFPosition value);
 
 // Where it lies. Another place resets the findings unless the attributes are updating.
 KResult KFAttributesGetImageIndex(HKFAttributes hAttributes, KInt32* pValue);
@@ -52,11 +51,11 @@ KResult KFAttributesGetRotation(HKFAttributes hAttributes, KSingle* pValue);
 KResult KFAttributesSetRotation(HKFAttributes hAttributes, KSingle value);
 KResult KFAttributesResetFindings(HKFAttributes hAttributes, KBoolean resetGeometry);
 
-// Quality and NFIQ scores come with the template.
+// Quality and NFIQ scores come with the template. Extraction sets its own; records from elsewhere are
+// checked.
 KResult KFAttributesGetTemplate(HKFAttributes hAttributes, HKFRecord* phValue);
-KResult KFAttributesSetTemplate(HKFAttributes hAttributes, HKFRecord hRecord);  // for extraction: unchecked
-KResult KFAttributesSetTemplateChecked(HKFAttributes hAttributes,
-                                       HKFRecord hRecord);                        // somebody else's record
+KResult KFAttributesSetTemplate(HKFAttributes hAttributes, HKFRecord hRecord);
+KResult KFAttributesSetTemplateChecked(HKFAttributes hAttributes, HKFRecord hRecord);
 KResult KFAttributesSetInternalValue(HKFAttributes hAttributes, KBoolean value);  // fromExtractor
 
 KResult KFAttributesGetPatternClass(HKFAttributes hAttributes, KFPatternClass* pValue);

@@ -24,7 +24,10 @@ KResult KFinger::ClearDerivedData() {
   return result;
 }
 
-KResult KFingerCreate(HKFinger* phFinger) { return KCreate(phFinger); }
+KResult KFingerCreate(HKFinger* phFinger) {
+  K_NOT_NULL(phFinger);
+  return KCreate(phFinger);
+}
 
 #define K_FINDING(Name, field, Type)                                                          \
   KResult KFingerGet##Name(HKFinger hFinger, Type* pValue) { K_GET(hFinger, field, pValue); } \

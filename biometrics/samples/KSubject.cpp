@@ -29,7 +29,10 @@ constexpr KMember properties[] = {KPropertyOf<KSubjectGetId, KSubjectSetId>(u"Id
 
 K_OBJECT_TYPE(KSubject, KObject, .constructors = constructors, .properties = properties)
 
-KResult KSubjectCreate(HKSubject* phSubject) { return KCreate(phSubject); }
+KResult KSubjectCreate(HKSubject* phSubject) {
+  K_NOT_NULL(phSubject);
+  return KCreate(phSubject);
+}
 
 KResult KSubjectGetId(HKSubject hSubject, HKString* phId) { K_GET(hSubject, id, phId); }
 

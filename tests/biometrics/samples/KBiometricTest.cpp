@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "core/services/streams/KFileStream.h"
 #include "media/image/KImageWriter.h"
 #include "tests/biometrics/samples/Samples.h"
 
@@ -57,7 +58,16 @@ TEST(KBiometricTest, ReadsItsImageFromFilesAndBuffers) {
   EXPECT_EQ(Read(finger, &image), 1);
   EXPECT_EQ(ErrorOf(finger), "none");
   EXPECT_EQ(image->Row(7)[9], 200);
+  {
+    KRef<KFileStream> writer;  // keeps others from the file
+    K_OK(KFileStreamCreateWithShare(path, KFileMode::Open, KFileAccess::ReadWrite, KFileShare::None,
+                                    writer.Out()));
+    EXPECT_EQ(Read(finger), 996);
+    EXPECT_EQ(ErrorOf(finger), "-24 Security error occurred < -91");
+  }
 
+  K_OK(KBiometricSetSampleBuffer(finger, NewBuffer("", 0)));
+  EXPECT_EQ(Read(finger), 502);
   K_OK(KBiometricSetSampleBuffer(finger, NewBuffer("no image", 8)));
   EXPECT_EQ(Read(finger), 502);
   EXPECT_EQ(ErrorOf(finger), "-10 Incompatible source");

@@ -102,6 +102,24 @@ TEST(KSubjectTest, EverythingEndsWithTheSubject) {
   EXPECT_NE(kept->image.Get(), nullptr);
 }
 
+TEST(KSubjectTest, OneOfManyGetsTheSample) {
+  for (int round = 0; round < 50; round++) {
+    const KRef<KFinger> finger = NewFinger();
+    Notices notices(finger);
+    std::atomic<int> taken = 0;
+    std::vector<KRef<KSubject>> subjects;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; i++) subjects.push_back(NewSubject());
+    for (const KRef<KSubject>& subject : subjects)
+      threads.emplace_back([&] { taken += KSubjectAddBiometric(subject, finger) >= 0; });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(taken, 1);
+    EXPECT_EQ(notices.Take(), "Owner ");
+    for (const KRef<KSubject>& subject : subjects)
+      EXPECT_EQ(subject->biometrics.count, OwnerOf(finger) == subject);
+  }
+}
+
 // One thread moves a slap between two subjects and finds its fingers anew, while seven others look at it.
 TEST(KSubjectTest, ThreadsReadASampleThatChanges) {
   const KRef<KSubject> subjects[] = {NewSubject(), NewSubject()};
