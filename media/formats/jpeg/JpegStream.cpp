@@ -76,7 +76,7 @@ void JpegInput::Skip(j_decompress_ptr jpeg, long size) {
 
 // Each scan goes through the whole image, even one of a few bytes. Real files have some ten of them.
 void JpegInput::LimitScans(j_common_ptr jpeg) {
-  constexpr int maxScanCount = 500;
+  constexpr int maxScanCount = 100;
   const auto input = reinterpret_cast<j_decompress_ptr>(jpeg);
   if (input->input_scan_number > maxScanCount) Of(input).Fail("Too many scans");
 }
