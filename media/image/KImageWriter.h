@@ -14,7 +14,7 @@ struct KImageWriter : KObject {
   KRef<KMemoryStream> memory;  // the same stream, when the writer made it for itself
   KInt64 startPosition = 0;    // of a stream that can seek
   bool hasWritten = false;
-  bool isInfoGiven = false;  // for the image that is being written: its info isn't made, nor the image's own
+  bool isInfoGiven = false;  // by the caller, for the image that is being written
 
   virtual KResult CanWriteMoreFrames(KBoolean* pValue);
   virtual KResult Begin(KUInt32 flags);                                            // before the first image

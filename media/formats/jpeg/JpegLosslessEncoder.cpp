@@ -7,7 +7,7 @@
 #include "media/formats/KPredictedPixels.h"
 #include "media/formats/KResolution.h"
 #include "media/formats/jpeg/JpegMarker.h"
-#include "media/image/KImageCopy.h"
+#include "media/image/KImages.h"
 
 namespace {
 
@@ -143,11 +143,8 @@ KResult JpegWriteLossless(HKStream hStream, HKImage hImage) {
   K_VALID(isGray || pixelType == KPixelType::Rgb, hImage);
   if (hImage->width > maxNumber || hImage->height > maxNumber)
     return KErrorReportW(keNotSupported, u"Not supported resolution");
-  const KPixelFormat pixelFormat = isGray ? kpfGrayscale8U : kpfRgb8U;
-  KRef<KImage> image(hImage);
-  if (hImage->pixelFormat != pixelFormat)
-    K_TRY(KImageCreateFromImage(pixelFormat, 0, hImage, 0, image.Out()));
-
+  KRef<KImage> image;
+  K_TRY(KImagesConvert(hImage, isGray ? kpfGrayscale8U : kpfRgb8U, nullptr, nullptr, image.Out()));
   const KInt32 channelCount = isGray ? 1 : 3;
   K_TRY(WriteMarker(hStream, jmStartOfImage));
   K_TRY(WriteDescription(hStream, *image, isGray));

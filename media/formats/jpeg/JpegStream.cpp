@@ -2,6 +2,8 @@
 
 #include <jerror.h>
 
+#include "media/formats/jpeg/JpegMarker.h"
+
 JpegStream::JpegStream(HKStream stream) : KLibraryStream(stream) {
   jpeg_std_error(&errors);
   errors.error_exit = [](j_common_ptr jpeg) {
@@ -26,11 +28,12 @@ KResult JpegInput::ReadHeader(bool* pIsLossless) {
     jpeg_create_decompress(&jpeg);
     jpeg.src = &source;
     jpeg.progress = &progress;
-    jpeg_save_markers(&jpeg, JPEG_APP0 + 1, 0xFFFF);
+    jpeg_save_markers(&jpeg, jmExif, 0xFFFF);
     jpeg_read_header(&jpeg, true);
   });
   isHeaderRead = true;
-  *pIsLossless = isRefused && errors.msg_code == JERR_SOF_UNSUPPORTED && errors.msg_parm.i[0] == 0xC3;
+  *pIsLossless =
+      isRefused && errors.msg_code == JERR_SOF_UNSUPPORTED && errors.msg_parm.i[0] == jmLosslessFrame;
   if (*pIsLossless) return Finish();
   return isRefused ? Report() : KResult(0);
 }
@@ -58,7 +61,7 @@ boolean JpegInput::Fill(j_decompress_ptr jpeg) {
   if (source.bytes_in_buffer > 0) return true;
   if (isFirst) ERREXIT(jpeg, JERR_INPUT_EMPTY);
   input.buffer[0] = 0xFF;  // the file breaks off: its end is made up
-  input.buffer[1] = JPEG_EOI;
+  input.buffer[1] = jmEndOfImage;
   source.bytes_in_buffer = 2;
   return true;
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/object/KArray.h"
 #include "core/object/KProperty.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "core/services/streams/KStreamWrapper.h"
@@ -117,6 +118,17 @@ TEST(JpegTest, KeepsEachPixelOfLosslessFiles) {
       EXPECT_EQ(PixelsOf(read), PixelsOf(expected)) << std::hex << pixelFormat;
       EXPECT_EQ(PixelsOf(KTestSavedAndRead(read, nullptr)), PixelsOf(expected));  // again without a loss
     }
+}
+
+TEST(JpegTest, WritesWhiteAsWhite) {  // also of images whose values run the other way
+  const KRef<KImage> image = ImageOf(kpfGrayscale8U, 8, 8, Bytes(64, 250));
+  const KUInt8 ends[] = {255, 0};
+  K_OK(KValueCreateArray(KUInt8TypeOf, &ends[0], 1, 1, KAttributes::None, image->minValue.Out()));
+  K_OK(KValueCreateArray(KUInt8TypeOf, &ends[1], 1, 1, KAttributes::None, image->maxValue.Out()));
+  for (const bool isLossless : {false, true})
+    EXPECT_EQ(
+        KTestSavedAndRead(image, Jpeg(), isLossless ? LosslessInfo(image) : KRef<KImageInfo>())->Row(0)[0],
+        5);
 }
 
 TEST(JpegTest, DescribesFingerprintsAsTheirProgramsExpectIt) {
