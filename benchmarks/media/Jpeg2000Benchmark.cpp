@@ -117,7 +117,6 @@ static void WriteJpeg2000(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(Save(image, KImageFormatGetJpeg2K)->size);
 }
 
-#define K_FORMATS Arg(kpfGrayscale8U)->Arg(kpfRgb8U)->Unit(benchmark::kMillisecond)
 BENCHMARK(ReadJpeg2000WithOpenJpeg)->K_FORMATS;
 BENCHMARK(ReadJpeg2000)->K_FORMATS;
 BENCHMARK(WriteJpeg2000WithOpenJpeg)->K_FORMATS;

@@ -2,13 +2,10 @@
 
 #include "core/object/KArray.h"
 #include "core/object/KType.h"
+#include "media/formats/KHeaderField.h"
 #include "media/formats/jpeg2000/Jpeg2KReader.h"
 #include "media/formats/jpeg2000/Jpeg2KWriter.h"
 
-template <auto field>
-static KResult Get(HJpeg2KInfo hInfo, member::ValueOf<field>* pValue) {
-  return KCopyOut(hInfo->header.*field, pValue);
-}
 template <auto resolution, auto field>
 static KResult GetPart(HJpeg2KInfo hInfo, member::ValueOf<field>* pValue) {
   return KCopyOut(hInfo->header.*resolution.*field, pValue);
@@ -26,7 +23,7 @@ static KResult GetPaletteColumnCount(HJpeg2KInfo hInfo, KUInt8* pValue) {
 
 template <auto field>
 static constexpr KMember FieldOf(const KWChar* name) {
-  return KPropertyOf<Get<field>>(name);
+  return KHeaderFieldOf<&Jpeg2KInfo::header, field>(name);
 }
 template <auto field>
 static constexpr KMember ArrayOf(const KWChar* name) {

@@ -13,7 +13,7 @@ K_OBJECT_TYPE(Jpeg2KWriter, KImageWriter, .upperName = u"JPEG_2K_Writer")
 KResult Jpeg2KWriter::Begin(KUInt32) { return 0; }
 
 KResult Jpeg2KWriter::PrepareFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
-  return Jpeg2KCheckImage(hImage, hInfo ? static_cast<HJpeg2KInfo>(hInfo)->profile : Jpeg2KProfile::None);
+  return Jpeg2KCheckImage(hImage, static_cast<HJpeg2KInfo>(hInfo)->profile);
 }
 
 namespace {

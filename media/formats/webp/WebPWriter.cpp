@@ -13,7 +13,7 @@ K_OBJECT_TYPE(WebPWriter, KImageWriter)
 KResult WebPWriter::Begin(KUInt32) { return 0; }
 
 KResult WebPWriter::PrepareFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
-  if (hInfo) K_TRY(WebPCheckInfo(*static_cast<HWebPInfo>(hInfo)));
+  K_TRY(WebPCheckInfo(*static_cast<HWebPInfo>(hInfo)));
   return WebPCheckImage(hImage);
 }
 

@@ -57,6 +57,11 @@ std::string ImageHeader(KUInt32 componentCount, KUInt32 depth = 7, KUInt32 width
   return Box("ihdr", Numbers({height, width}, 4) + Number(componentCount, 2) + Numbers({depth, 7, 0, 0}, 1));
 }
 std::string Colorspace(KUInt32 value) { return Box("colr", Numbers({1, 0, 0}, 1) + Number(value, 4)); }
+std::string IccProfile(const char* colorspace) {  // a header, and no tags
+  std::string profile(132, '\0');
+  profile.replace(0, 4, Number(132, 4)).replace(8, 1, "\2").replace(16, 4, colorspace).replace(36, 4, "acsp");
+  return Box("colr", Numbers({2, 0, 0}, 1) + profile);
+}
 std::string Mappings(std::initializer_list<std::array<KUInt32, 3>> mappings) {
   std::string bytes;
   for (const auto& [component, type, column] : mappings)
@@ -229,21 +234,24 @@ TEST(Jpeg2000Test, TellsOfImagesThatItDoesNotRead) {
 TEST(Jpeg2000Test, MakesAPixelFormatOfAHeader) {
   const std::string unknown = Box("colr", Numbers({3, 0, 0, 1, 2, 3}, 1)),
                     depths = Box("bpcc", Numbers({0x87, 7}, 1));
-  constexpr KPixelFormat separatedUndefined16S{0x10412000}, undefined8U{0x10305000};
+  constexpr KPixelFormat separatedUndefined16S{0x10412000}, separatedUndefined8U{0x10305000};
   const std::pair<std::string, KPixelFormat> cases[] = {
       {ImageHeader(3) + rgb, separatedRgb8U},
       {ImageHeader(4) + rgb, separatedRgbA8U},
       {ImageHeader(1, 11) + gray, kpfGrayscale16U},
       {ImageHeader(1, 0x8F) + gray, gray16S},
       {ImageHeader(2, 255) + unknown + depths, separatedUndefined16S},
-      {ImageHeader(5) + unknown, undefined8U},
+      {ImageHeader(5) + unknown, separatedUndefined8U},
       {ImageHeader(1) + rgb + palette + paletteMappings, kpfRgb8UIndexed8},
       {ImageHeader(1, 9) + rgb + palette + paletteMappings, separatedRgb8U},
       {ImageHeader(2) + gray + Definitions({{0, 1, 0}, {1, 0, 1}}), separatedGrayA8U},
+      {ImageHeader(1) + IccProfile("GRAY"), kpfGrayscale8U},
+      {ImageHeader(3) + IccProfile("RGB "), separatedRgb8U},
+      {ImageHeader(4) + IccProfile("CMYK"), KPixelFormat(0x10304000)},
       {ImageHeader(3) + rgb + gray, separatedRgb8U},  // only the first colour space counts
   };
   for (const auto& [header, expected] : cases)
-    EXPECT_EQ(PixelFormatOf(header, 1), expected) << &expected - &cases[0].second;
+    EXPECT_EQ(PixelFormatOf(header, 1), expected) << std::hex << expected;
 }
 
 TEST(Jpeg2000Test, RefusesHeadersThatContradictThemselves) {
