@@ -8,6 +8,10 @@
 
 K_ENUM(KColor, "KC", Red = 1, Green = 0x2, Blue = -3);
 K_ENUM_TYPE(KColor)
+// clang-format off
+K_ENUM(KTightColor, "KTC", Red=1,Green  =  0x2 , Blue,Black=-3,White,);
+// clang-format on
+K_ENUM_TYPE(KTightColor)
 K_ENUM_SET(KSides, "KS", None = 0, Left = 1, Right = 2);
 K_ENUM_TYPE(KSides)
 
@@ -71,6 +75,15 @@ TEST(KTypeTest, OnlyObjectTypesWithInstancesAreCreated) {
 TEST(KTypeTest, EnumerationsComeFromTheirList) {
   EXPECT_EQ(KEnumLink<KColor>::constants[2].name, u"Blue");
   EXPECT_EQ(KEnumLink<KColor>::constants[2].value, -3);
+  const std::pair<std::u16string_view, KTightColor> tight[] = {{u"Red", KTightColor::Red},
+                                                               {u"Green", KTightColor::Green},
+                                                               {u"Blue", KTightColor::Blue},
+                                                               {u"Black", KTightColor::Black},
+                                                               {u"White", KTightColor::White}};
+  EXPECT_TRUE(
+      std::ranges::equal(KEnumLink<KTightColor>::constants, tight, [](const auto& read, const auto& meant) {
+        return read.name == meant.first && read.value == KInt64(meant.second);
+      }));
   EXPECT_TRUE(KEnumIsValid(KColor::Green));
   EXPECT_FALSE(KEnumIsValid(KColor(3)));
   EXPECT_TRUE(KEnumIsValid(KSides::Left | KSides::Right));
