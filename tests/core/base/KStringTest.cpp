@@ -64,6 +64,18 @@ TEST(KStringTest, HashesAndNuls) {
   EXPECT_EQ(KStringViewA(string).size(), 3u);
 }
 
+TEST(KStringTest, AParameterTakesAnyText) {
+  const std::string_view narrow = "für immer";
+  const std::u16string_view wide = u"für immer";
+  const auto both = [](const KText& text) { return std::pair(KStringViewA(text), KStringViewW(text)); };
+  const std::pair expected(std::string_view("für"), std::u16string_view(u"für"));
+  EXPECT_EQ(both(narrow.substr(0, 4)), expected);
+  EXPECT_EQ(both(wide.substr(0, 3)), expected);
+  EXPECT_EQ(both(std::string("für")), expected);
+  EXPECT_EQ(both(u"für"), expected);
+  EXPECT_NE(HKString(KText(std::string_view())), nullptr);  // given, though empty
+}
+
 TEST(KStringTest, ThreadsMakeAndReplaceTextsTogether) {
   for (int round = 0; round < 200; round++) {
     KRef<KString> string, other;
