@@ -12,7 +12,7 @@ namespace {
 
 std::string NameOf(HKType hType) { return KToNarrow(hType->declaration.name); }
 
-KRef<KValue> Constant(HKType hType, double value) {
+KRef<KValue> Constant(HKType hType, long double value) {
   KRef<KValue> result;
   (void)KTypeMakeConstant(hType, value, result.Out());
   (void)KTestLastError();
@@ -21,21 +21,22 @@ KRef<KValue> Constant(HKType hType, double value) {
 
 // What the property must take: its bounds, all constants of an enumeration, or the ends of its type.
 std::vector<KRef<KValue>> ValuesFor(const KMember& property, HKType hType) {
-  std::vector<double> numbers;
+  std::vector<long double> numbers;
   const KTypeDeclaration& d = hType->declaration;
   if (KHas(property.attributes, KAttributes::MinValue))
     numbers = {property.minValue, property.maxValue};
   else if (d.enumeration)
-    for (const KNamedValue& constant : d.enumeration->constants) numbers.push_back(double(constant.value));
+    for (const KNamedValue& constant : d.enumeration->constants) numbers.push_back(constant.value);
   else if (d.typeCode == KTypeCode::Boolean)
     numbers = {1, 0};
   else
     for (const int bits : {7, 8, 15, 16, 31, 32, 63, 64})
-      for (const double edge : {-std::ldexp(1, bits), std::ldexp(1, bits) - 1, 0.}) numbers.push_back(edge);
-  for (const KNamedValue& standard : property.standardValues) numbers.push_back(double(standard.value));
+      for (const long double edge : {-std::ldexp(1.L, bits), std::ldexp(1.L, bits) - 1, 0.L})
+        numbers.push_back(edge);
+  for (const KNamedValue& standard : property.standardValues) numbers.push_back(standard.value);
 
   std::vector<KRef<KValue>> values;
-  for (const double number : numbers)
+  for (const long double number : numbers)
     if (KRef<KValue> value = Constant(hType, number)) values.push_back(value);
   if (d.typeCode == KTypeCode::String)
     (void)KValueFromString(u"Text", KAttributes::None, values.emplace_back().Out());

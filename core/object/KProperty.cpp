@@ -11,7 +11,7 @@ KResult CheckObject(const KMember* pProperty, const void* pData) {
              : KErrorReportW(keArgument, u"NULL object specified");
 }
 
-KResult Compare(const KValueRun& value, double bound, KInt32* pOrder) {
+KResult Compare(const KValueRun& value, long double bound, KInt32* pOrder) {
   KRef<KValue> boundValue;
   K_TRY(KTypeMakeConstant(value.type, bound, boundValue.Out()));
   return KTypeCompareValues(value.type, value.values, value.size, boundValue->values, boundValue->valuesSize,
@@ -34,7 +34,7 @@ KResult CheckRange(const KMember& property, const KValueRun& value) {
   }
   if (!KHas(property.attributes, KAttributes::StdValuesExclusive)) return 0;
   for (const KNamedValue& standard : property.standardValues) {
-    K_TRY(Compare(value, double(standard.value), &order));
+    K_TRY(Compare(value, standard.value, &order));
     if (order == 0) return 0;
   }
   return KErrorReportW(keArgument, u"Value pValue points to is not in property standard values list",
@@ -47,9 +47,15 @@ KResult FindProperty(HKObject hObject, HKString hName, const KMember** ppPropert
 
 }  // namespace
 
-KResult KTypeMakeConstant(HKType hType, double value, HKValue* phValue) {
+KResult KTypeMakeConstant(HKType hType, long double value, HKValue* phValue) {
+  const auto isWhole = [=](auto number) { return static_cast<long double>(number) == value; };
   KRef<KValue> number;
-  K_TRY(KValueFrom(value, KAttributes::None, number.Out()));
+  if (value >= -0x1p63L && value < 0x1p63L && isWhole(KInt64(value)))
+    K_TRY(KValueFrom(KInt64(value), KAttributes::None, number.Out()));
+  else if (value >= 0 && value < 0x1p64L && isWhole(KUInt64(value)))
+    K_TRY(KValueFrom(KUInt64(value), KAttributes::None, number.Out()));
+  else
+    K_TRY(KValueFrom(KDouble(value), KAttributes::None, number.Out()));
   return KValueCast(number, hType, KAttributes::None, nullptr, phValue);
 }
 

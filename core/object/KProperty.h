@@ -39,4 +39,4 @@ KResult KTypeGetPropertyValue(const KMember* pProperty, const void* pData, HKVal
 KResult KTypeSetPropertyValue(const KMember* pProperty, void* pData, HKValue hValue);
 
 // A bound, default or standard value of a row, in its type.
-KResult KTypeMakeConstant(HKType hType, double value, HKValue* phValue);
+KResult KTypeMakeConstant(HKType hType, long double value, HKValue* phValue);

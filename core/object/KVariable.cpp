@@ -10,7 +10,7 @@ KResult AddStandardValues(HKType hType, std::span<const KNamedValue> constants,
   for (const KNamedValue& constant : constants) {
     KNameValuePair& pair = values.emplace_back();
     K_TRY(KStringCreate(constant.name, pair.name.Out()));
-    K_TRY(KTypeMakeConstant(hType, double(constant.value), pair.value.Out()));
+    K_TRY(KTypeMakeConstant(hType, constant.value, pair.value.Out()));
   }
   return 0;
 }
@@ -34,7 +34,7 @@ KResult KVariable::InitFrom(const KMember& member) {
   K_TRY(hType.result);
   type = hType;
   attributes = member.attributes;
-  const auto make = [&](KAttributes attribute, double number, KRef<KValue>& value) {
+  const auto make = [&](KAttributes attribute, long double number, KRef<KValue>& value) {
     return KHas(attributes, attribute) ? KTypeMakeConstant(type, number, value.Out()) : KResult(0);
   };
   K_TRY(make(KAttributes::DefaultValue, member.defaultValue, defaultValue));

@@ -49,6 +49,21 @@ struct KLockedSign final : KSign {
 K_DECLARE_TYPE(KLockedSign);
 K_OBJECT_TYPE(KLockedSign, KSign)
 
+struct KLedger final : KObject {
+  KInt64 balance = 0;
+  KUInt64 seal = 0;
+  KSizeType pages = 0;
+};
+K_DECLARE_TYPE(KLedger);
+constexpr KInt64 highest = std::numeric_limits<KInt64>::max(), pastDouble = (KInt64(1) << 53) + 1;
+constexpr KUInt64 highestSeal = std::numeric_limits<KUInt64>::max();
+static constexpr KMember ledgerProperties[] = {
+    KFieldOf<&KLedger::balance>(u"Balance").Range(-highest, highest - 1).Default(pastDouble),
+    KFieldOf<&KLedger::seal>(u"Seal").Range(2, highestSeal - 1).Default(highestSeal - 1),
+    KFieldOf<&KLedger::pages>(u"Pages").Range(1, 100).Default(1),
+};
+K_OBJECT_TYPE(KLedger, KObject, .properties = ledgerProperties)
+
 class KPropertyTest : public testing::Test {
  protected:
   void SetUp() override { K_OK(KCreate(sign.Out())); }
@@ -80,6 +95,24 @@ TEST_F(KPropertyTest, WhatIsOutOfRangeChangesNothing) {
   K_FAILS("-10 Property with the specified name not found", KObjectSetProperty(sign, u"number", 2));
   EXPECT_EQ(sign->number, 3);
   K_OK(KObjectSetProperty(sign, u"Shape", 4));
+}
+
+TEST_F(KPropertyTest, BoundsAndDefaultsOf64BitsAreExact) {
+  KRef<KLedger> ledger;
+  K_OK(KCreate(ledger.Out()));
+  K_OK(KObjectReset(ledger));
+  EXPECT_EQ(ledger->balance, pastDouble);
+  EXPECT_EQ(ledger->seal, highestSeal - 1);
+  EXPECT_EQ(ledger->pages, 1u);
+  for (const KInt64 value : {-highest, highest - 1}) {
+    K_OK(KObjectSetProperty(ledger, u"Balance", value));
+    EXPECT_EQ(ledger->balance, value);
+  }
+  K_FAILS("-12 Value pValue points to is less than minimal property value (pValue)",
+          KObjectSetProperty(ledger, u"Balance", -highest - 1));
+  const char* tooGreat = "-12 Value pValue points to is greater than maximal property value (pValue)";
+  K_FAILS(tooGreat, KObjectSetProperty(ledger, u"Balance", highest));
+  K_FAILS(tooGreat, KObjectSetProperty(ledger, u"Seal", highestSeal));
 }
 
 TEST_F(KPropertyTest, NullableOnesTellWhetherThereIsAValue) {
