@@ -34,7 +34,6 @@ inline testing::AssertionResult KTestFailed(const char* expectation, const char*
                                      << ", expected " << expectation;
 }
 
-// Errors are kept once the core runs.
-#define K_OK(call) ASSERT_PRED_FORMAT1(KTestSucceeded, ((void)KCoreInit(), call))
+#define K_OK(call) ASSERT_PRED_FORMAT1(KTestSucceeded, call)
 #define K_FAILS(expected, call) /* expected: "-11 hObject is NULL (hObject)" */ \
-  EXPECT_PRED_FORMAT2(KTestFailed, expected, ((void)KCoreInit(), call))
+  EXPECT_PRED_FORMAT2(KTestFailed, expected, call)

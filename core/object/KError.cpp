@@ -117,6 +117,13 @@ struct ReportingScope {
   ~ReportingScope() { isReporting = false; }
 };
 
+// The first report starts the core, so that a program's very first failure has its reason too.
+bool CanReport() {
+  if (isReporting) return false;
+  if (!isStarted.load(std::memory_order_acquire) && !KCoreIsShutDown()) (void)KCoreInit();
+  return isStarted.load(std::memory_order_acquire);
+}
+
 void ReleaseLastError(void* pError) { (void)KObjectUnref(static_cast<HKError>(pError)); }
 
 KRef<KError> TakeLast() {
@@ -251,7 +258,7 @@ KResult KErrorReportN(KInt32 code, const KText& message, const KText& paramName,
 
 KResult KErrorSetLast(KInt32 code, const KText& message, const KText& paramName, KInt32 externalError,
                       const KText& externalCallStack, KUInt32 flags) {
-  if (!isStarted.load(std::memory_order_acquire) || isReporting) return code;
+  if (!CanReport()) return code;
   const ReportingScope scope;
   flags += oneFrame;
   const bool isKept = KCoreIsRunning();  // while the core shuts down, errors are only logged

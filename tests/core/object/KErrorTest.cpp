@@ -5,8 +5,18 @@
 #include "platform/SystemError.h"
 #include "tests/KTest.h"
 
+static KResult CheckIndex(bool isChecked, KInt32 index) {
+  if (isChecked) K_INDEX(index, 3);
+  return 0;
+}
+
+TEST(KErrorTest, TheVeryFirstFailureIsKept) {  // each test runs in a process of its own
+  K_FAILS("-12 index is out of range (index)", CheckIndex(true, 3));
+  K_FAILS("-12 index is less than zero (index)", CheckIndex(true, -1));
+  K_OK(CheckIndex(false, 3));
+}
+
 TEST(KErrorTest, KeepsThePreviousErrorOnlyWhenAsked) {
-  K_OK(KCoreInit());
   EXPECT_EQ(KErrorReportW(keFailed, u"first"), keFailed);
   EXPECT_EQ(KErrorReportW(-200), -200);
   KRef<KError> error;
@@ -22,7 +32,6 @@ TEST(KErrorTest, KeepsThePreviousErrorOnlyWhenAsked) {
 }
 
 TEST(KErrorTest, SystemErrorsBecomeResults) {
-  K_OK(KCoreInit());
   struct Case {
     KInt32 systemError;
     KInt32 code;
@@ -71,7 +80,6 @@ TEST(KErrorTest, ReportsFromInsideAReportAreDropped) {
 }
 
 TEST(KErrorTest, ErrorsAreTakenThrownAndFoundByCode) {
-  K_OK(KCoreInit());
   EXPECT_EQ(KErrorReportW(keFailed, u"text"), keFailed);
   KRef<KError> error;
   K_OK(KErrorGetForCode(keIO, error.Out()));  // another code: a new error
