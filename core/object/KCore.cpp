@@ -1,7 +1,8 @@
 #include "core/object/KCore.h"
 
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "core/object/KEvent.h"
+#include "platform/Lock.h"
 #include "platform/System.h"
 #include "platform/Thread.h"
 
@@ -11,8 +12,15 @@ enum class State { New, Starting, Running, ShutDown };
 
 std::atomic<State> state;
 platform::RecursiveLock lock = platform::readyLock;
+thread_local KInt32 lockDepth;  // how often this thread holds it
 KCoreSwitches switches;
 thread_local KInt32 attachCount;
+
+using Works = std::vector<std::function<void()>>;
+Works& PostponedWorks() {  // of the thread that holds the lock
+  static auto& works = *new Works;
+  return works;
+}
 
 KEvent& ErrorSuppressed() {  // never destroyed: threads may outlive static objects
   static auto& event = *new KEvent;
@@ -28,14 +36,30 @@ K_MODULE_GETTER(KCoreModuleOf, .name = u"KCore", .title = u"Zovilant Core 12.1",
                 .options = kmoUnicode | kmoLib)
 K_STATIC_TYPE(KCore)
 
-platform::RecursiveLock& KCoreLock() { return lock; }
+KCoreGuard::KCoreGuard() {
+  lock.Enter();
+  lockDepth++;
+}
+
+KCoreGuard::~KCoreGuard() {
+  Works works;
+  if (--lockDepth == 0) works.swap(PostponedWorks());
+  lock.Leave();
+  if (works.empty()) return;
+  const KErrorAside aside;  // the caller's own failure is still to be asked for
+  for (const auto& work : works) work();
+}
+
+bool KCoreIsLocked() { return lockDepth > 0; }
+void KCorePostpone(std::function<void()> work) { PostponedWorks().push_back(std::move(work)); }
+
 const KCoreSwitches& KCoreGetSwitches() { return switches; }
 bool KCoreIsRunning() { return state.load(std::memory_order_acquire) == State::Running; }
 bool KCoreIsShutDown() { return state.load(std::memory_order_acquire) == State::ShutDown; }
 
 KResult KCoreInit() {
   if (KCoreIsRunning()) return 0;
-  const platform::Guard guard(lock);
+  const KCoreGuard guard;
   if (state == State::ShutDown) return KErrorReportW(keInvalidOperation, u"KCore was shutted down");
   if (state != State::New) return 0;
   state = State::Starting;
@@ -72,12 +96,14 @@ KResult KCoreRemoveErrorSuppressed(HKCallback hCallback) {
 }
 
 void KCoreTellSuppressed(KInt32 code, HKObject hError) {
+  if (KCoreIsLocked())
+    return KCorePostpone([code, error = KRef(hError)] { KCoreTellSuppressed(code, error); });
   (void)KEventRaise<KErrorSuppressedProc>(&ErrorSuppressed(), code, hError);
 }
 
 KResult KCoreShutdown(KBoolean partial) {
   {
-    const platform::Guard guard(lock);
+    const KCoreGuard guard;
     if (state != State::Running) return 0;
     state.store(State::ShutDown, std::memory_order_release);
   }  // what ends now may wait for threads, which need the lock to end

@@ -3,8 +3,9 @@
 
 #pragma once
 
+#include <functional>
+
 #include "core/object/KModule.h"
-#include "platform/Lock.h"
 
 KResult KCoreInit();
 KResult KCoreShutdown(KBoolean partial);  // partial: modules end, but nothing is taken away
@@ -20,7 +21,17 @@ KResult KCoreAddErrorSuppressed(HKCallback hCallback);
 KResult KCoreRemoveErrorSuppressed(HKCallback hCallback);
 void KCoreTellSuppressed(KInt32 code, HKObject hError);
 
-platform::RecursiveLock& KCoreLock();  // the one lock of types and modules
+// The one lock of types, modules and the settings of traces, held to the end of the block. Whoever holds it
+// may have to start a type or a module, so nobody waits for other threads' work meanwhile: that is postponed.
+class KCoreGuard {
+ public:
+  KCoreGuard();
+  ~KCoreGuard();
+  KCoreGuard(const KCoreGuard&) = delete;
+  KCoreGuard& operator=(const KCoreGuard&) = delete;
+};
+bool KCoreIsLocked();                            // by this thread
+void KCorePostpone(std::function<void()> work);  // until this thread has left the lock
 
 struct KCoreSwitches {  // from the environment, read at start
   bool coreDebugOutput = false, errorDebugOutput = false;

@@ -72,7 +72,7 @@ KResult CreateAndRegister(KCreateModuleProc pCreate, std::atomic<HKModule>& vari
 }
 
 HKModule TakeLast() {  // threads that go on tell the module no more
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   const HKModule hModule = lastModule;
   if (hModule) lastModule = hModule->previous;
   (lastModule ? lastModule->next : firstModule) = nullptr;
@@ -137,7 +137,7 @@ KResult KModuleRegister(KCreateModuleProc pCreate, std::atomic<HKModule>& variab
   K_NOT_NULL(phModule);
   *phModule = variable.load(std::memory_order_acquire);
   if (*phModule) return 0;
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   if (KCoreIsShutDown())
     return KErrorReportW(keInvalidOperation, u"Can not register a module after KCore was shut down");
   K_TRY(KCoreInit());
@@ -237,13 +237,13 @@ KResult KModuleGetTypes(HKModule hModule, HKType** parhValues, KInt32* pValueCou
 }
 
 KResult KModulesAttachThread() {
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   for (HKModule hModule = firstModule; hModule; hModule = hModule->next) K_TRY(Call(hModule->threadAttach));
   return 0;
 }
 
 KResult KModulesDetachThread() {
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   KResult result = 0;
   for (HKModule hModule = lastModule; hModule; hModule = hModule->previous)
     KKeepFirst(result, Call(hModule->threadDetach));
@@ -262,6 +262,6 @@ KResult KModulesEnd(KBoolean partial) {
 }
 
 void KModulesSetEnding(KResult (*pProc)(HKModule hModule)) {
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   endingProc = pProc;
 }

@@ -139,7 +139,7 @@ KResult KTypeCheckAvailable(HKType hType) {
 KResult KTypeRegister(const KTypeDeclaration& declaration, std::atomic<HKType>& variable, HKType* phType) {
   K_NOT_NULL(phType);
   *phType = nullptr;
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   if (KCoreIsShutDown())
     return KErrorReportW(keInvalidOperation, u"Can not register a type after KCore was shut down");
   K_TRY(KCoreInit());
@@ -165,7 +165,7 @@ KResult KTypeEnsureInitialized(HKType hType) {
   K_TRY(KTypeCheckAvailable(hType));
   if (hType->isInitialized.load(std::memory_order_acquire) || !(hType->declaration.kind & ktkObject))
     return 0;
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   if (KCoreIsShutDown())
     return KErrorReportW(keInvalidOperation, u"Can not initialize a type after KCore was shut down");
   if (hType->isInitializing || hType->isInitialized) return 0;
@@ -269,7 +269,7 @@ void KTypesUnregisterAll() {
   auto& types = TypesToFinalize();  // without the lock: nothing is initialised any more
   for (; !types.empty(); types.pop_back())
     if (const KResult result = types.back()->declaration.finalize(); result < 0) KErrorSuppressed(result);
-  const platform::Guard guard(KCoreLock());
+  const KCoreGuard guard;
   for (HKType hType = lastType; hType; hType = hType->previous)
     hType->variable.store(nullptr, std::memory_order_release);
 }

@@ -1,5 +1,6 @@
 #include "core/services/tracing/KTrace.h"
 
+#include "core/object/KCore.h"
 #include "core/object/KError.h"
 #include "core/services/lists/KCollection.h"
 #include "core/services/system/KPath.h"
@@ -7,10 +8,10 @@
 
 namespace {
 
-KMonitor listenersLock = KMonitorReady, deliveryLock = KMonitorReady;
+KMonitor deliveryLock = KMonitorReady;
 std::atomic<bool> usesGlobalLock = true, flushesAutomatically = false;
 
-struct Trace {  // never destroyed: threads may outlive static objects
+struct Trace {  // guarded by the core's lock; never destroyed: threads may outlive static objects
   KTraceListenerList listeners;
   KTraceSettings settings;
   KRef<KTraceSource> errors, suppressedErrors;
@@ -19,7 +20,7 @@ struct Trace {  // never destroyed: threads may outlive static objects
 Trace* trace;
 
 void KeepError(const KWChar* szSource, HKError hError) {
-  const KMonitorGuard guard(listenersLock);
+  const KCoreGuard guard;
   trace->earlyErrors.emplace_back(szSource, hError);
 }
 
@@ -37,7 +38,7 @@ void TraceError(const KWChar* szSource, HKError hError) {
 void TraceEarlyErrors() {
   decltype(trace->earlyErrors) errors;
   {
-    const KMonitorGuard guard(listenersLock);
+    const KCoreGuard guard;
     errors.swap(trace->earlyErrors);
   }
   for (const auto& [szSource, error] : errors) TraceError(szSource, error);
@@ -78,8 +79,12 @@ KResult Start() {
 // Threads that go on may still report: the sources stay for them, without listeners.
 KResult Finalize() {
   KErrorSetLog(nullptr);
-  const KMonitorGuard guard(listenersLock);
-  KResult result = trace->listeners.Clear();
+  KTraceListenerList listeners;
+  {
+    const KCoreGuard guard;
+    listeners = std::move(trace->listeners);
+  }
+  KResult result = listeners.Clear();
   for (const HKTraceSource hSource : {HKTraceSource(trace->errors), HKTraceSource(trace->suppressedErrors)})
     if (hSource) KKeepFirst(result, KTraceSourceClearListeners(hSource));
   return result;
@@ -96,8 +101,15 @@ KResult Initialize() {
 template <class Work>
 KResult WithListeners(Work work) {
   K_TRY(KTypeOfEnsureInitialized(KTraceTypeOf));
-  const KMonitorGuard guard(listenersLock);
-  return work(trace->listeners);
+  KTraceListenerList before;  // what the work removes ends without the lock
+  KResult result;
+  {
+    const KCoreGuard guard;
+    K_TRY(before.CopyFrom(trace->listeners));
+    result = work(trace->listeners);
+  }
+  KKeepFirst(result, before.Clear());
+  return result;
 }
 
 KResult GetSwitch(const std::atomic<bool>& value, KBoolean* pValue) {

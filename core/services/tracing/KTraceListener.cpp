@@ -46,6 +46,11 @@ const std::string& KTraceEventCache::CallStack() {
   if (!callStack) callStack = KCallStackCapture(0);
   return *callStack;
 }
+void KTraceEventCache::Fill() {
+  (void)DateTime();
+  (void)Timestamp();
+  (void)CallStack();
+}
 
 KResult KTraceListener::TraceEvent(KTraceEventCache* pEventCache, HKString hSource, KTraceEventType eventType,
                                    KInt32, HKString hMessage) {

@@ -22,6 +22,7 @@ class KTraceEventCache {
   KInt32 ProcessId() const;
   KInt32 ThreadId() const;
   const std::string& CallStack();
+  void Fill();  // for listeners that hear of the event later
 
  private:
   std::optional<KDateTime> dateTime;

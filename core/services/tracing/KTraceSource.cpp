@@ -1,5 +1,6 @@
 #include "core/services/tracing/KTraceSource.h"
 
+#include "core/object/KCore.h"
 #include "core/services/tracing/KTrace.h"
 
 static constexpr KMethod constructors[] = {KMethodOf<KTraceSourceCreate>(u"KTraceSourceCreate")};
@@ -53,23 +54,30 @@ KResult KTraceSourceAddListener(HKTraceSource hSource, HKTraceListener hValue, K
 
 KResult KTraceSourceRemoveListener(HKTraceSource hSource, const KText& name, KInt32* pIndex) {
   K_NOT_NULL(hSource);
-  const KMonitorGuard guard(hSource->lock);
-  const KInt32 index = KTraceListenerIndexOf(hSource->listeners, name);
-  if (pIndex) *pIndex = index;
-  return index < 0 ? KResult(0) : hSource->listeners.RemoveAt(index);
+  KRef<KTraceListener> removed;  // ends without the lock
+  {
+    const KMonitorGuard guard(hSource->lock);
+    const KInt32 index = KTraceListenerIndexOf(hSource->listeners, name);
+    if (pIndex) *pIndex = index;
+    if (index < 0) return 0;
+    removed = hSource->listeners[index];
+    K_TRY(hSource->listeners.RemoveAt(index));
+  }
+  return removed.Release();
 }
 
 KResult KTraceSourceClearListeners(HKTraceSource hSource) {
   K_NOT_NULL(hSource);
-  const KMonitorGuard guard(hSource->lock);
-  return hSource->listeners.Clear();
+  KTraceListenerList removed;  // end without the lock
+  {
+    const KMonitorGuard guard(hSource->lock);
+    removed = std::move(hSource->listeners);
+  }
+  return removed.Clear();
 }
 
-KResult KTraceSourceTraceEvent(HKTraceSource hSource, KTraceEventType eventType, KInt32 id,
-                               const KText& message) {
-  K_NOT_NULL(hSource);
-  K_VALID_ENUM(eventType);
-  if (eventType > hSource->level.load(std::memory_order_relaxed)) return 0;
+static KResult Deliver(HKTraceSource hSource, KTraceEventCache& eventCache, KTraceEventType eventType,
+                       KInt32 id, HKString hMessage) {
   KTraceListenerList listeners;  // those of this moment: they may be removed meanwhile
   {
     const KMonitorGuard guard(hSource->lock);
@@ -80,11 +88,26 @@ KResult KTraceSourceTraceEvent(HKTraceSource hSource, KTraceEventType eventType,
   K_TRY(KTraceGetAutoFlush(&autoFlush));
   std::optional<KMonitorGuard> guard;
   if (usesGlobalLock) guard.emplace(KTraceLock());
-  KTraceEventCache eventCache;
   for (const KRef<KTraceListener>& listener : listeners) {
-    K_TRY(listener->TraceEvent(&eventCache, hSource->name, eventType, id, message));
+    K_TRY(listener->TraceEvent(&eventCache, hSource->name, eventType, id, hMessage));
     if (autoFlush) K_TRY(listener->Flush());
   }
+  return 0;
+}
+
+KResult KTraceSourceTraceEvent(HKTraceSource hSource, KTraceEventType eventType, KInt32 id,
+                               const KText& message) {
+  K_NOT_NULL(hSource);
+  K_VALID_ENUM(eventType);
+  if (eventType > hSource->level.load(std::memory_order_relaxed)) return 0;
+  KTraceEventCache eventCache;
+  if (!KCoreIsLocked()) return Deliver(hSource, eventCache, eventType, id, message);
+  // Another thread may be delivering, with a listener that waits for the core's lock.
+  KRef<KString> text;
+  K_TRY(KStringGet(message, text.Out()));
+  eventCache.Fill();
+  KCorePostpone(
+      [=, source = KRef(hSource)]() mutable { (void)Deliver(source, eventCache, eventType, id, text); });
   return 0;
 }
 

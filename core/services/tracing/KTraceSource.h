@@ -28,7 +28,8 @@ KResult KTraceSourceAddListener(HKTraceSource hSource, HKTraceListener hValue, K
 KResult KTraceSourceRemoveListener(HKTraceSource hSource, const KText& name, KInt32* pIndex);  // -1: none
 KResult KTraceSourceClearListeners(HKTraceSource hSource);
 
-// The first listener that fails ends the delivery.
+// The first listener that fails ends the delivery. What the start of a type or a module tells is delivered
+// when it is over: nothing waits for a listener that waits for that type.
 KResult KTraceSourceTraceEvent(HKTraceSource hSource, KTraceEventType eventType, KInt32 id,
                                const KText& message);
 inline constexpr auto& KTraceSourceTraceEventA = KTraceSourceTraceEvent;

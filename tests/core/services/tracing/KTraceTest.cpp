@@ -11,6 +11,26 @@
 #include "platform/Thread.h"
 #include "tests/KTerminal.h"
 
+static std::atomic<bool> lampIsStarting, listenerIsCalled;
+
+static void WaitFor(const std::atomic<bool>& event) {
+  while (!event) std::this_thread::yield();
+}
+
+struct KLamp final : KObject {};  // whose type can't be started
+K_DECLARE_TYPE(KLamp);
+K_OBJECT_TYPE(
+    KLamp, KObject, .initialize = []() -> KResult {
+      lampIsStarting = true;
+      WaitFor(listenerIsCalled);
+      KErrorSuppressed(keTimeout);
+      return KErrorReportW(keIO, u"no current");
+    })
+
+struct KMoth final : KObject {};  // that only the listener uses
+K_DECLARE_TYPE(KMoth);
+K_OBJECT_TYPE(KMoth, KObject)
+
 namespace {
 
 struct Recorder final : KTraceListener {  // keeps the lines
@@ -287,6 +307,36 @@ TEST(KTraceTest, AFullDiskIsToldOnce) {
       &exitCode);
   EXPECT_EQ(exitCode, 0) << shown;
   EXPECT_EQ(shown.rfind("ERROR: Log: IO error occurred\r"), 0u) << shown;
+}
+
+TEST(KTraceTest, AListenerMayWaitForATypeWhoseStartReportsAnError) {
+  struct Listener final : KTraceListener {
+    KResult Write(HKString) override {
+      listenerIsCalled = true;
+      WaitFor(lampIsStarting);
+      KRef<KMoth> moth;
+      return KCreate(moth.Out());
+    }
+  } listener;
+  KRef<KTraceSource> source;
+  K_OK(KTraceSourceCreate("Doors", KTraceEventType::Verbose, source.Out()));
+  K_OK(KTraceSourceAddListener(source, &listener, nullptr));
+  static bool isTold;
+  KRef<KCallback> told;
+  const KErrorSuppressedProc tell = [](KInt32, HKObject, void*) -> KResult {
+    isTold = !KCoreIsLocked();
+    return KErrorReportW(keFailed, u"of the one who is told");
+  };
+  K_OK(KCallbackCreate(tell, nullptr, told.Out()));
+  K_OK(KCoreAddErrorSuppressed(told));
+  std::thread starting([] {
+    KRef<KLamp> lamp;
+    K_FAILS("-14 no current", KCreate(lamp.Out()));
+  });
+  K_OK(KTraceSourceTraceInformationA(source, "open"));
+  starting.join();
+  K_OK(KCoreRemoveErrorSuppressed(told));
+  EXPECT_TRUE(isTold);
 }
 
 TEST(KTraceTest, ListenersGoWhileEventsAreDelivered) {
