@@ -91,6 +91,7 @@ KResult KTaskProcessorCreate(KInt32 threadCount, HKTaskProcessor* phTaskProc) {
 
 KResult KTaskProcessorGetDefault(HKTaskProcessor* phValue) {
   K_NOT_NULL(phValue);
+  K_TRY(KTypeOfEnsureInitialized(KTaskProcessorTypeOf));  // without the lock: the start of a type may ask too
   const std::lock_guard guard(defaultLock);
   if (!hDefault) K_TRY(KTaskProcessorCreate(0, &hDefault));
   *phValue = KRef<KTaskProcessor>(hDefault).Detach();

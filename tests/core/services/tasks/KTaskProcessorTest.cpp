@@ -1,7 +1,34 @@
 #include "core/services/tasks/KTaskProcessor.h"
 
+#include <thread>
+
 #include "tests/KTerminal.h"
 #include "tests/KTest.h"
+
+static std::atomic<bool> isStarting, isAsked;
+
+struct KSolver final : KObject {};  // whose type needs the workers to start
+K_DECLARE_TYPE(KSolver);
+K_OBJECT_TYPE(
+    KSolver, KObject, .initialize = []() -> KResult {
+      isStarting = true;
+      while (!isAsked) std::this_thread::yield();
+      K_TRY(KThreadSleep(50));  // so that the other thread has come as far as it can
+      KRef<KTaskProcessor> processor;
+      return KTaskProcessorGetDefault(processor.Out());
+    })
+
+TEST(KTaskProcessorTest, TheStartOfATypeMayAskForTheWorkersWhileOthersDo) {
+  std::thread starting([] {
+    KRef<KSolver> solver;
+    K_OK(KCreate(solver.Out()));
+  });
+  while (!isStarting) std::this_thread::yield();
+  isAsked = true;
+  KRef<KTaskProcessor> processor;
+  K_OK(KTaskProcessorGetDefault(processor.Out()));
+  starting.join();
+}
 
 // The workers of the default processor end with the core, and what they were given has run before.
 TEST(KTaskProcessorTest, EndsWithTheCore) {
