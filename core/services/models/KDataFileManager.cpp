@@ -1,8 +1,7 @@
 #include "core/services/models/KDataFileManager.h"
 
-#include <algorithm>
-
 #include "core/base/KStringOperations.h"
+#include "core/object/KError.h"
 #include "core/services/system/KPath.h"
 
 namespace {
@@ -15,21 +14,19 @@ HKDataRecord* Handles(const KListOf<KRef<KDataRecord>>& records) {
   return reinterpret_cast<HKDataRecord*>(records.items);
 }
 
-// A file that can't be used stays out, and keeps no other one out.
-bool IsPassedOver(KResult result) {
-  constexpr KInt32 reported[] = {keFormat, keEndOfStream, keFileNotFound, keDirectoryNotFound};
-  if (result == keSecurity) return true;
-  if (std::ranges::find(reported, result.code) == std::end(reported)) return false;
-  KErrorSuppressed(result);
-  return true;
+// What can't be read keeps nothing else out.
+void PassOver(KResult result, const KText& path) {
+  KErrorSuppressed(KErrorReportN(result, nullptr, path, 0, nullptr, kefKeepPrevious));
 }
 
 using Files = KListOf<KRef<KDataFile>>;
 
 KResult AddFile(Files& found, const KText& path) {
   KRef<KDataFile> file;
-  if (const KResult result = KDataFileCreateFromFile(path, nullptr, file.Out()); result < 0)
-    return IsPassedOver(result) ? KResult(0) : result;
+  if (const KResult result = KDataFileCreateFromFile(path, nullptr, file.Out()); result < 0) {
+    PassOver(result, path);
+    return 0;
+  }
   return found.Add(file);
 }
 
@@ -37,7 +34,7 @@ KResult AddDirectory(Files& found, const KText& directory, KInt32 depth) {
   KListOf<KRef<KString>> files, directories;
   KResult result = KDirectoryGetFiles(directory, &files);
   if (result >= 0 && depth > 0) result = KDirectoryGetDirectories(directory, &directories);
-  if (result < 0) return IsPassedOver(result) ? KResult(0) : result;
+  if (result < 0 && result != keSecurity) PassOver(result, directory);  // a closed folder isn't the program's
   KRef<KString> path;
   for (const KRef<KString>& name : files) {
     KBoolean isDataFile;
@@ -66,7 +63,7 @@ KResult Start() {
 }
 
 // At shut-down, when nobody else is left.
-KResult End() { return KRelease(std::exchange(instance, nullptr)); }
+KResult End() { return instance ? KRelease(std::exchange(instance, nullptr)) : KResult(0); }
 
 // The record's data file, when it still is what it was at the search; else no stream.
 KResult OpenSource(const KDataFileManager& manager, const KDataRecord& record, HKStream* phStream) {
@@ -74,7 +71,7 @@ KResult OpenSource(const KDataFileManager& manager, const KDataRecord& record, H
   KRef<KDataFile> file;
   const KResult result = record.buffer ? KDataFileCreateFromBuffer(record.buffer, stream.Out(), file.Out())
                                        : KDataFileCreateFromFile(record.fileName, stream.Out(), file.Out());
-  if (result == keFileNotFound) {
+  if (result == keFileNotFound || result == keDirectoryNotFound) {
     KErrorSuppressed(result);
     return 0;
   }

@@ -8,7 +8,7 @@
 #include "core/services/streams/KBinaryReader.h"
 
 // Makes an object of the payload, or none. What it has read must be the whole payload: its checksum is held
-// against the stored one.
+// against the stored one. The reader's positions count from the payload's first byte, and it moves forwards.
 using KDataLoadProc = KResult (*)(HKBinaryReader hReader, KUInt32 payloadSize, void* pParam,
                                   HKObject* phObject);
 

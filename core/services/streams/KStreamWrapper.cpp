@@ -28,6 +28,12 @@ KResult KStreamWrapper::GetLength(KInt64* pValue) {
   return 0;
 }
 
+KResult KStreamWrapper::GetPosition(KInt64* pValue) {
+  K_NOT_NULL(pValue);
+  *pValue = consumed;
+  return 0;
+}
+
 KResult KStreamWrapper::Read(void* pBuffer, KSizeType bufferSize, KSizeType* pSizeRead) {
   K_TRY(inner->Read(pBuffer, std::min(bufferSize, KSizeType(limit - consumed)), pSizeRead));
   consumed += KInt64(*pSizeRead);

@@ -1,4 +1,5 @@
 // At most so many bytes of another stream, from where it stands: for code that must not read past a record.
+// Positions count from the first of them.
 
 #pragma once
 
@@ -10,6 +11,7 @@ struct KStreamWrapper final : KStream {
   KInt64 limit = 0, consumed = 0;
 
   KResult GetLength(KInt64* pValue) override;
+  KResult GetPosition(KInt64* pValue) override;
   KResult ReadByte(KInt32* pValue) override;
   KResult Read(void* pBuffer, KSizeType bufferSize, KSizeType* pSizeRead) override;
 };

@@ -1,5 +1,8 @@
 #include "core/services/models/KDataFileManager.h"
 
+#include <regex>
+
+#include "tests/KTerminal.h"
 #include "tests/core/services/models/KTestDataFile.h"
 
 namespace {
@@ -73,14 +76,27 @@ TEST_F(KDataFileManagerTest, FindsWhatCameWithTheProgram) {
   EXPECT_EQ(TextOf("above"), "none");  // the nearer folder stands for both
 }
 
-TEST_F(KDataFileManagerTest, AFailedSearchChangesNothing) {
-  KTestWriteFile(bin / "m.kdf", KTestDataFile({{"m", 0x100, "known"}}));
-  K_OK(Search());
-  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"a", 0x100, "1"}, {"b", 0x100, "2"}}));
-  std::filesystem::create_symlink("b.kdf", bin / "b.kdf");  // leads to itself
-  EXPECT_LT(Search(), 0);
-  EXPECT_EQ(TextOf("m"), "known");
-  EXPECT_EQ(TextOf("a"), "none");
+TEST_F(KDataFileManagerTest, ABadFileHidesOnlyItselfAndTheTraceSaysSo) {
+  KTestWriteFile(bin / "foreign.kdf", KTestDataFile({{"m\xFCller", 0x100, "1"}}));
+  std::filesystem::create_symlink("loop.kdf", bin / "loop.kdf");  // leads to itself
+  KTestWriteFile(bin / "other.kdf", "no data file");
+  KTestWriteFile(bin / "z.kdf", KTestDataFile({{"good", 0x100, "found"}}));
+  static std::string program;
+  program = bin.string();
+  int exitCode;
+  const std::string shown = RunAtTerminal(
+      [] {
+        KRef<KDataFileManager> manager;
+        K_OK(KCreate(manager.Out()));
+        K_OK(KDataFileManagerSearch(manager, program));
+        EXPECT_EQ(manager->records.count, 1);
+      },
+      &exitCode);
+  EXPECT_EQ(exitCode, 0) << shown;
+  for (const char* name : {"foreign.kdf", "loop.kdf", "other.kdf"})
+    EXPECT_TRUE(std::regex_search(
+        shown, std::regex("ERROR: Core/ErrorSuppressed: .* Param: " + program + "/" + name + "\\s")))
+        << name << " in " << shown;
 }
 
 TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
@@ -102,6 +118,16 @@ TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
   KTestWriteFile(bin / "2.kdf", KTestDataFile({{"model", 0x100, "old", 1}, {"other", 0x100, "OTHER"}}));
   EXPECT_EQ(TextOf("other"), "none");
   EXPECT_EQ(KTestLastError(), "none");
+
+  KTestWriteFile(bin / "sub/3.kdf", KTestDataFile({{"below", 0x100, "3"}}));
+  K_OK(KCreate(manager.Out()));
+  K_OK(Search());
+  std::filesystem::remove_all(bin / "sub");
+  EXPECT_EQ(TextOf("below"), "none");
+}
+
+TEST_F(KDataFileManagerTest, TheCoreShutsDownWithoutOneOfTheProcess) {
+  EXPECT_EXIT(_exit(KCoreShutdown(false)), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(KDataFileManagerTest, DropsWhatAModuleLoadedBeforeItEnds) {

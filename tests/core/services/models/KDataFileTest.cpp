@@ -24,6 +24,19 @@ KResult ReadMore(HKBinaryReader hReader, KUInt32 payloadSize, void* pParam, HKOb
   return ReadAll(hReader, payloadSize + 1, pParam, phObject);
 }
 
+// As records do that say where in them their parts begin.
+KResult ReadFromFourthByte(HKBinaryReader hReader, KUInt32 payloadSize, void*, HKObject* phObject) {
+  KInt64 start, position;
+  KUInt8 first;
+  K_TRY(KBinaryReaderGetPosition(hReader, &start));
+  K_TRY(KBinaryReaderReadByte(hReader, &first));
+  K_TRY(KBinaryReaderSeek(hReader, 4, KSeekOrigin::Begin));
+  K_TRY(KBinaryReaderGetPosition(hReader, &position));
+  EXPECT_EQ(start, 0);
+  EXPECT_EQ(position, 4);
+  return ReadAll(hReader, payloadSize - KUInt32(position), nullptr, phObject);
+}
+
 K_MODULE_GETTER(UserModuleOf, .name = u"User")
 
 }  // namespace
@@ -45,6 +58,9 @@ TEST(KDataFileTest, LoadsPayloadsByEitherChecksum) {
     EXPECT_EQ(KTestModelText(object), payloads[i]);
     EXPECT_GE(record->loadTime, 1);
   }
+  KRef<KObject> object;
+  K_OK(KDataRecordLoad(file->records[0], stream, ReadFromFourthByte, nullptr, nullptr, object.Out()));
+  EXPECT_EQ(KTestModelText(object), "56789");
   EXPECT_EQ(file->records[1]->version, 0x203);
   EXPECT_EQ(file->records[1]->revision, 7);
   K_OK(Open(KTestDataFile({}), nullptr, file.Out()));
