@@ -9,7 +9,8 @@
 //                       : ChooseBest(hTask, count);   // KTaskGetChild for each, then KTaskSetObject
 //   }
 //
-// When the operation is canceled or has failed, what has not begun to run is skipped.
+// When the operation is canceled or has failed, what has not begun to run is skipped. Procedures tell of
+// failures by their result: an exception that leaves one ends the process.
 
 #pragma once
 
