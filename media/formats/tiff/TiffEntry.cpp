@@ -12,26 +12,25 @@ enum : KUInt16 { typeAscii = 2, typeUndefined = 7 };
 
 struct ElementType {
   KTypeOfProc typeOf = nullptr;
-  KSizeType size = 0;
+  KSizeType size = 0, numberSize = 1;  // a fraction has two numbers
   KResult (*swap)(void* pDstArray, const void* pSrcArray, KInt32 length) = nullptr;
-  KInt32 numberCount = 1;  // of numbers that are swapped
 };
 
+// By the number that a file gives them.
 constexpr ElementType elementTypes[] = {
-    // by the file's number
     {},
     {KUInt8TypeOf, 1},
     {KStringTypeOf, 1},
-    {KUInt16TypeOf, 2, KSwapByteOrderArray16},
-    {KUInt32TypeOf, 4, KSwapByteOrderArray32},
-    {KURationalTypeOf, 8, KSwapByteOrderArray32, 2},
+    {KUInt16TypeOf, 2, 2, KSwapByteOrderArray16},
+    {KUInt32TypeOf, 4, 4, KSwapByteOrderArray32},
+    {KURationalTypeOf, 8, 4, KSwapByteOrderArray32},
     {KInt8TypeOf, 1},
     {KUInt8TypeOf, 1},
-    {KInt16TypeOf, 2, KSwapByteOrderArray16},
-    {KInt32TypeOf, 4, KSwapByteOrderArray32},
-    {KRationalTypeOf, 8, KSwapByteOrderArray32, 2},
-    {KSingleTypeOf, 4, KSwapByteOrderArray32},
-    {KDoubleTypeOf, 8, KSwapByteOrderArray64},
+    {KInt16TypeOf, 2, 2, KSwapByteOrderArray16},
+    {KInt32TypeOf, 4, 4, KSwapByteOrderArray32},
+    {KRationalTypeOf, 8, 4, KSwapByteOrderArray32},
+    {KSingleTypeOf, 4, 4, KSwapByteOrderArray32},
+    {KDoubleTypeOf, 8, 8, KSwapByteOrderArray64},
 };
 
 KResult ReadBytes(HTiffReader hReader, KSizeType size, HKBuffer* phBytes) {
@@ -85,10 +84,6 @@ KResult TiffReadEntryValue(HTiffReader hReader, KBoolean isText, HKArray* phValu
   if (size == 0 || bytes->size < size) return 0;
   if (type == typeAscii) return CreateTexts(KBufferBytes(bytes), phValue);
   if (element.swap && KByteOrderNeedsSwap(hReader->reader->byteOrder))
-    for (KInt32 i = 0; i < element.numberCount;
-         i++) {  // half an array of pairs each time, of the same length
-      void* pNumbers = static_cast<char*>(bytes->ptr) + size / element.numberCount * i;
-      K_TRY(element.swap(pNumbers, pNumbers, KInt32(count)));
-    }
+    K_TRY(element.swap(bytes->ptr, bytes->ptr, KInt32(size / element.numberSize)));
   return KValueCreateArray(element.typeOf, bytes->ptr, size, KInt32(count), KAttributes::None, phValue);
 }

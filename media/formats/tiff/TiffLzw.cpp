@@ -21,7 +21,7 @@ struct Text {  // stands where it was first written: each is the one before it w
   KSizeType length;
 };
 
-// Forwards, byte by byte, for `from` may overlap `to`.
+// A text may end with its own first byte, which is then not there yet.
 void Copy(const Text& from, KUInt8* to, const KUInt8* end) {
   if (KSizeType(end - to) < from.length + step) {
     for (KSizeType i = 0; i < from.length; i++) to[i] = from.p[i];
@@ -36,7 +36,7 @@ void Copy(const Text& from, KUInt8* to, const KUInt8* end) {
 KResult TiffLzwDecode(HKBuffer hSrcBuffer, HKBuffer hDstBuffer) {
   K_NOT_NULL(hSrcBuffer);
   K_NOT_NULL(hDstBuffer);
-  Text texts[codeCount + 1];
+  Text texts[codeCount + 1];  // the clear code may come late
   for (KUInt32 i = 0; i < 256; i++) texts[i] = {&singleBytes[i], 1};
   KMemoryBits bits(KBufferBytes(hSrcBuffer));
   KUInt8* p = KBufferBytes(hDstBuffer).data();

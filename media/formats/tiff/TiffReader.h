@@ -1,4 +1,4 @@
-// Reads the pages of a TIFF file, one after the other. Nobody writes such files here.
+// Reads the pages of a TIFF file, one after the other. There is no writer.
 
 #pragma once
 

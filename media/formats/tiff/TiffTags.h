@@ -27,8 +27,6 @@ struct TiffSampleInfo {
   KUInt32 bitCount = 0;
   TiffSampleFormat format = TiffSampleFormat::UnsignedInteger;
   TiffExtraSampleType extraType = TiffExtraSampleType::None;
-
-  bool operator==(const TiffSampleInfo&) const = default;
 };
 K_DECLARE_TYPE(TiffSampleInfo);
 
