@@ -102,8 +102,23 @@ class Decoder {
     row.End(width);
   }
 
+  // Most codes are a single 1: a change right below the next one.
+  void ReadEqualChanges(CcittNextChange& next) {
+    const KInt32 limit = std::countl_one(bits.Peek(32));
+    KInt32 size = 0;
+    while (size < limit && x < width) {
+      row.changes[row.count++] = x = *next.p++;
+      size++;
+    }
+    bits.Skip(size);
+  }
+
   bool ReadStep(CcittNextChange& next) {
     bits.Fill();
+    if (bits.Peek(1)) {
+      ReadEqualChanges(next);
+      return true;
+    }
     const Step step = steps[bits.Peek(7)];
     bits.Skip(step.codeLength);
     switch (step.mode) {
