@@ -4,7 +4,7 @@
 #pragma once
 
 #include "core/services/lists/KList.h"
-#include "standards/iso/BdifBytes.h"
+#include "standards/iso/BdifObject.h"
 #include "standards/iso/BdifTypes.h"
 
 struct BdifEdition {  // of a record and its views, for life
@@ -39,13 +39,12 @@ struct BdifGroup {  // views that stand together
   KInt32 key = 0, count = 0;
 };
 
-struct BdifRecord : KObject {
+struct BdifRecord : BdifObject {
   BdifEdition edition;
   KListOf<KRef<BdifView>> views;
   KListOf<BdifGroup> groups;  // of all views, in their order
 
   virtual const BdifViewRules& ViewRules() const = 0;
-  virtual KResult Write(BdifWriter& io) const = 0;  // also measures
 
   KResult Attach(BdifView* hView, KInt32* pIndex = nullptr);
   KResult Detach(KInt32 index, KInt32 count);
@@ -65,8 +64,6 @@ struct BdifRecord : KObject {
   std::span<const BdifGroup> ChosenGroups(KUInt32 flags) const;
   KInt32 ChosenViewCount(KUInt32 flags) const;
 
-  KResult GetSize(KUInt32 saveFlags, KSizeType* pSize) override;
-  KResult SaveToMemory(void* pBuffer, KSizeType bufferSize, KUInt32 saveFlags, KSizeType* pSize) override;
   KResult Close() override;
 
  private:

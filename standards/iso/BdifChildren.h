@@ -1,0 +1,53 @@
+// What an object holds of its own kind, such as a constructed BER-TLV data object or a CBEFF record: it may
+// stand in another one itself. Each names its owner weakly as `owner`, and shows its own list as Children(),
+// which is NULL where there can be none.
+
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "core/services/lists/KList.h"
+
+inline constexpr KInt32 bdifMaxLevels = 32;  // deeper trees would exhaust the stack of whoever walks them
+
+template <class T>
+struct BdifChildren : KListOf<KRef<T>> {
+  // Whether the object can come in: nothing holds itself, and no tree gets too deep. Then there is room.
+  KResult Prepare(T* hOwner, T* hValue) {
+    KInt32 levels = LevelsOf(*hValue);
+    for (KRef<T> above(hOwner); above; above = OwnerOf(*above)) {
+      K_VALID(HKObject(above) != hValue, hValue);
+      levels++;
+    }
+    if (levels > bdifMaxLevels) return KErrorReportW(keFormat, u"Objects are nested too deep");
+    return KListEnsureFree(this, 1);
+  }
+  KResult Join(T* hOwner, KInt32 index, T* hValue) {
+    K_TRY(this->Insert(index, KRef<T>(hValue)));
+    K_TRY(hValue->owner.Set(hOwner));
+    return KObjectOnOwnerChanged(hValue);
+  }
+  KResult Leave(KInt32 index, KInt32 leavingCount) {
+    const auto leaving = this->Span().subspan(KSizeType(index), KSizeType(leavingCount));
+    const std::vector<KRef<T>> objects(leaving.begin(), leaving.end());
+    KResult result = KListRemoveRange(this, index, leavingCount);
+    for (const KRef<T>& object : objects) {
+      if (std::find(this->begin(), this->end(), object) != this->end()) continue;  // it stood here twice
+      KKeepFirst(result, object->owner.Set(nullptr));
+      KKeepFirst(result, KObjectOnOwnerChanged(object));
+    }
+    return result;
+  }
+
+ private:
+  static KRef<T> OwnerOf(const T& object) {
+    return KRef<T>(static_cast<T*>(static_cast<KObject*>(object.owner.Get())));
+  }
+  static KInt32 LevelsOf(const T& object) {
+    KInt32 levels = 0;
+    if (const BdifChildren* pChildren = object.Children())
+      for (const KRef<T>& child : *pChildren) levels = std::max(levels, LevelsOf(*child));
+    return levels + 1;
+  }
+};
