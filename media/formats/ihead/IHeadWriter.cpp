@@ -11,16 +11,23 @@ K_OBJECT_TYPE(IHeadWriter, KImageWriter)
 
 KResult IHeadWriter::Begin(KUInt32) { return 0; }
 
+// An image's own info may come from a file with compressed pixels. That is no wish to have them so again.
+static IHeadHeader HeaderOf(const IHeadWriter& writer, HKImageInfo hInfo) {
+  IHeadHeader header = static_cast<HIHeadInfo>(hInfo)->header;
+  if (!writer.isInfoGiven) header.compression = IHeadCompression::Uncompressed;
+  return header;
+}
+
 KResult IHeadWriter::PrepareFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
   K_NOT_NULL(hInfo);
   KPixelFormat pixelFormat;
-  K_TRY(static_cast<HIHeadInfo>(hInfo)->header.GetPixelFormat(false, &pixelFormat));
+  K_TRY(HeaderOf(*this, hInfo).GetPixelFormat(false, &pixelFormat));
   return IHeadCheckImage(hImage);
 }
 
 KResult IHeadWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
   K_NOT_NULL(hInfo);
-  IHeadHeader header = static_cast<HIHeadInfo>(hInfo)->header;
+  IHeadHeader header = HeaderOf(*this, hInfo);
   header.width = hImage->width;
   header.height = hImage->height;
   header.density =

@@ -81,6 +81,16 @@ TEST(IHeadTest, WritesPixelsBehindAHeaderOfText) {
   EXPECT_EQ(KTestText(InfoOf(read->info)->header.id), "left thumb, ?t?");
 }
 
+TEST(IHeadTest, SavesWhatCameCompressed) {
+  KRef<KImage> image;
+  K_OK(Read(SampleFile("lossless5.pct"), image));
+  EXPECT_EQ(PixelsOf(KTestSavedAndRead(image, nullptr)), PixelsOf(image));
+  K_FAILS("-6 Not supported compression in IHead file", [&] {
+    KRef<KBuffer> file;
+    return KImageSaveToMemory(image, nullptr, image->info, 0, file.Out());
+  }());
+}
+
 TEST(IHeadTest, FillsUpRowsAsTheHeaderSays) {
   std::string file = Save(NoiseImage(kpfGrayscale8U, 13, 7));
   Put(file, 162, "32");  // alignment, and the unit of the machine that wrote it
