@@ -39,7 +39,7 @@ static void WriteWebpWithLibwebp(benchmark::State& state) {
     (void)WebPConfigPreset(&config, WEBP_PRESET_DEFAULT, 75);
     (void)WebPPictureInit(&picture);
     WebPMemoryWriterInit(&memory);
-    config.lossless = picture.use_argb = int(state.range(0));
+    config.lossless = config.exact = picture.use_argb = int(state.range(0));
     picture.width = picture.height = sceneSize;
     picture.writer = WebPMemoryWrite;
     picture.custom_ptr = &memory;
