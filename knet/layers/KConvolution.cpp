@@ -106,7 +106,7 @@ KInt64 KConvolutionGetWorkspaceSize(const KConvolution& c) {
 }
 
 void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
-  if (KConvolutionIsDepthwise(c)) return KConvolveDepthwise(c, data);
+  if (KConvolutionIsDepthwise(c)) return variant.convolveDepthwise(c, data);
   const Layout layout(c);
   const KInt32 weightCount = c.channels * c.y.kernel * c.x.kernel, columns = variant.columns;
   auto* pOffsets = reinterpret_cast<KInt32*>(data.workspace);
@@ -132,11 +132,18 @@ void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvo
         const TileOutput output{data.output + channel * channelSize + KSSizeType(firstRow) * c.x.output,
                                 channelSize, c.x.output, layout.width, height};
         if (output.IsInOneRow(place, columns)) {
-          variant.computes[rows - 1](tile, output.At(place), channelSize);
+          variant.computers[rows - 1](tile, output.At(place), channelSize);
         } else {
-          variant.computes[rows - 1](tile, results, columns);
+          variant.computers[rows - 1](tile, results, columns);
           output.Copy(results, rows, columns, place);
         }
       }
   }
+}
+
+bool KConvolutionIsDepthwise(const KConvolution& c) {
+  const auto fits = [](const KConvolutionAxis& axis) {
+    return axis.kernel == 3 && axis.pad == 1 && axis.dilation == 1;
+  };
+  return c.channels == 1 && c.outputs == 1 && fits(c.y) && fits(c.x);
 }

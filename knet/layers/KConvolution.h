@@ -5,8 +5,10 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <span>
 
-#include "knet/layers/KConvolutionTile.h"
+#include "core/base/KTypes.h"
 
 struct KConvolutionAxis {  // how the kernel moves along the rows, or along the columns
   KInt32 input, output;    // sizes
@@ -35,10 +37,29 @@ struct KConvolutionData {
   KSingle* workspace;
 };
 
+// A few output channels, at as many adjoining places as fill a few vectors:
+//   outputs[row][column] = bias[row] + sum over i of weights[row][i] * inputs[offsets[i] + column]
+struct KConvolutionTile {
+  const KSingle *weights, *bias;
+  const KSingle* inputs;
+  const KInt32* offsets;
+  KInt32 count;  // of the offsets, and of each row's weights
+  bool rectifies;
+};
+
+struct KConvolutionVariant {  // for processors with vectors of one width
+  static constexpr KInt32 maxRows = 8, maxColumns = 48;
+  using ComputeTile = void (*)(const KConvolutionTile& tile, KSingle* pOutputs, KSSizeType rowDistance);
+
+  KInt32 rows, columns;                        // of the largest tile
+  std::array<ComputeTile, maxRows> computers;  // of tiles with one row, with two ...
+  void (*convolveDepthwise)(const KConvolution& convolution, const KConvolutionData& data);
+};
+std::span<const KConvolutionVariant> KConvolutionVariants();  // that this processor runs, the fastest first
+
 KInt64 KConvolutionGetWorkspaceSize(const KConvolution& convolution);  // floats
 void KConvolve(const KConvolution& convolution, const KConvolutionData& data,
                const KConvolutionVariant& variant = KConvolutionVariants().front());
 
 // A kernel of 3 x 3 over a single channel, with a pad of 1, needs neither packing nor a workspace.
 bool KConvolutionIsDepthwise(const KConvolution& convolution);
-void KConvolveDepthwise(const KConvolution& convolution, const KConvolutionData& data);

@@ -27,9 +27,9 @@ struct Activation : KLayer {
 };
 
 K_VECTORISED void Rectify(const KSingle* pInput, KSingle* pOutput, KInt32 count, KSingle slope) {
-  for (KInt32 i = 0; i < count; i++) {
-    const KSingle value = pInput[i], sloped = value * slope;  // always, or it can't be done to whole vectors
-    pOutput[i] = value > 0 ? value : sloped;
+  for (KInt32 i = 0; i < count; i++) {  // a choice of factors would become a jump for each value
+    const KSingle positive = pInput[i] < 0 ? 0 : pInput[i], negative = pInput[i] < 0 ? pInput[i] : 0;
+    pOutput[i] = positive + negative * slope;
   }
 }
 
