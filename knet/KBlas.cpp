@@ -61,8 +61,12 @@ KResult Unload() { return KRelease(std::exchange(bindings, nullptr)); }
 
 K_STATIC_TYPE(KBlas, .initialize = Load, .finalize = Unload)
 
+// Once, since other threads may be reading the environment.
 KResult KBlasUseOneThread() {
-  return platform::SetVariable("OMP_NUM_THREADS", "1") ? KErrorReportW(keFailed) : KResult(0);
+  constexpr const char *variable = "OMP_NUM_THREADS", *count = "1";
+  std::string value;
+  if (platform::GetVariable(variable, &value) && value == count) return 0;
+  return platform::SetVariable(variable, count) ? KErrorReportW(keFailed) : KResult(0);
 }
 
 KResult KBlasSgemm(KInt32 order, KInt32 transA, KInt32 transB, KInt32 M, KInt32 N, KInt32 K, KSingle alpha,

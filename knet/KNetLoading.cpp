@@ -24,9 +24,11 @@ KResult ReadHeader(HKBinaryReader hModel, KUInt32 size, Header* pHeader) {
   K_TRY(KBinaryReaderReadUInt32(hModel, &modelSize));
   K_TRY(KBinaryReaderReadUInt32(hModel, &pHeader->blobsOffset));
   K_TRY(KBinaryReaderReadUInt32(hModel, &pHeader->weightsSize));
-  return modelSize == size && pHeader->blobsOffset <= size && pHeader->weightsSize <= maxGrowth * size
-             ? KResult(0)
-             : KErrorReportW(keFormat);
+  if (modelSize != size || pHeader->blobsOffset > size || pHeader->weightsSize > maxGrowth * size)
+    return KErrorReportW(keFormat);
+  KInt64 length;
+  K_TRY(KStreamGetLength(hModel->stream, &length));
+  return length == size ? KResult(0) : KErrorReportW(keEndOfStream);  // cut: no memory for the weights
 }
 
 KResult ReadBlobShapes(HKBinaryReader hModel, KNet& net) {

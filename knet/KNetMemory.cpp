@@ -26,7 +26,7 @@ std::vector<Block>& KeptBlocks() {  // never destroyed: threads may outlive stat
 KResult KNetMemory::Take(KInt64 valueCount) {
   KSizeType needed;
   K_TRY(KArraySize(sizeof(KSingle), valueCount, &needed));
-  {
+  if (needed <= maxKeptSize) {
     const KMonitorGuard guard(lock);
     if (!KeptBlocks().empty()) {
       std::tie(values, size) = KeptBlocks().back();
