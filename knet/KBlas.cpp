@@ -10,10 +10,13 @@ namespace {
 struct EntryPoints {
   void (*sgemm)(int order, int transA, int transB, int M, int N, int K, float alpha, const float* pA, int lda,
                 const float* pB, int ldb, float beta, float* pC, int ldc);
+  void (*sgemv)(int order, int trans, int rows, int cols, float alpha, const float* pA, int lda,
+                const float* pX, int incX, float beta, float* pY, int incY);
   void (*setThreadCount[3])(int count);
   int (*setReproducibility[2])(int mode);
 };
 constexpr KDynamicSymbol symbols[] = {{u"cblas_sgemm"},
+                                      {u"cblas_sgemv"},
                                       {u"goto_set_num_threads", true},
                                       {u"MKL_Set_Num_Threads", true},
                                       {u"mkl_serv_set_num_threads", true},
@@ -84,4 +87,14 @@ KResult KBlasGemmRowMajor(KInt32 transA, KInt32 transB, KInt32 M, KInt32 N, KInt
                           const KSingle* pA, const KSingle* pB, KSingle beta, KSingle* pC) {
   return KBlasSgemm(kboRowMajor, transA, transB, M, N, K, alpha, pA, transA == kbtNone ? K : M, pB,
                     transB == kbtNone ? N : K, beta, pC, N);
+}
+
+KResult KBlasGemvRowMajor(KInt32 trans, KInt32 rows, KInt32 cols, KSingle alpha, const KSingle* pA,
+                          const KSingle* pX, KSingle beta, KSingle* pY) {
+  K_NOT_NULL(pA);
+  K_NOT_NULL(pX);
+  K_NOT_NULL(pY);
+  K_TRY(KTypeOfEnsureInitialized(KBlasTypeOf));
+  library.sgemv(kboRowMajor, trans, rows, cols, alpha, pA, cols, pX, 1, beta, pY, 1);
+  return 0;
 }

@@ -105,7 +105,7 @@ template <int width>
   }
 }
 
-// ---- For each kind of processor ----
+// ---- For each kind of processor: those with fused operations give other last bits ----
 
 #define K_VARIANT(Name, width, ...)                                                                         \
   template <int rows>                                                                                       \

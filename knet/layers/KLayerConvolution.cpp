@@ -19,7 +19,7 @@ struct KernelLayer : KLayer {
 
  protected:
   KResult CheckTensors(const KLayerRun& run) const;
-  // Of one group. `small` is the side that the kernel steps over: the output of a convolution.
+  // Of one group. The kernel moves over the large side; each of its places is a value of the small one.
   KConvolution Between(const KBlobShape& large, const KBlobShape& small) const {
     return {.channels = large[1] / group,
             .outputs = small[1] / group,
@@ -102,7 +102,7 @@ KResult KLayerConvolution::Forward(const KLayerRun& run) const {
   return 0;
 }
 
-// It has a direct way for kernels of 3 x 3 over single channels, and no other for groups.
+// Of those with groups, only kernels of 3 x 3 over single channels.
 KResult KLayerConvolution::CheckFingerNet() const {
   const bool isDepthwise = group == output && blobs.count > 0 &&
                            blobs[0]->shape == KBlobShape{group, 1, 3, 3} && pad.y == 1 && pad.x == 1 &&

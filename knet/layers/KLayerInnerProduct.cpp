@@ -40,12 +40,15 @@ KResult KLayerInnerProduct::SetUp(KLayerRun& run) const {
 
 KResult KLayerInnerProduct::Forward(const KLayerRun& run) const {
   const KTensor &bottom = *run.bottoms[0], &top = *run.tops[0];
-  const KInt32 vectorCount = top.shape.Count() / output;
-  if (hasBias)
-    for (KInt32 i = 0; i < vectorCount; i++)
-      std::copy_n(blobs[1]->data, output, top.data + KSSizeType(i) * output);
-  return KBlasGemmRowMajor(kbtNone, kbtTransposed, vectorCount, output, bottom.shape.Count() / vectorCount, 1,
-                           bottom.data, blobs[0]->data, KSingle(hasBias != 0), top.data);
+  const KInt32 vectorCount = top.shape.Count() / output, inputCount = bottom.shape.Count() / vectorCount;
+  const KSingle* pWeights = blobs[0]->data;
+  std::ranges::fill(top.Values(), 0.f);
+  for (KInt32 i = 0; i < vectorCount && hasBias; i++)
+    std::copy_n(blobs[1]->data, output, top.data + KSSizeType(i) * output);
+  return vectorCount == 1
+             ? KBlasGemvRowMajor(kbtNone, output, inputCount, 1, pWeights, bottom.data, 1, top.data)
+             : KBlasGemmRowMajor(kbtNone, kbtTransposed, vectorCount, output, inputCount, 1, bottom.data,
+                                 pWeights, 1, top.data);
 }
 
 }  // namespace

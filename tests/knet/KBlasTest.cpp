@@ -15,6 +15,12 @@ TEST(KBlasTest, MultipliesMatricesEitherWayRound) {
                              (transB == kbtNone ? b : bTransposed).data(), 1, c.data()));
       EXPECT_EQ(c, expected);
     }
+  std::vector<KSingle> y(3, 1);
+  K_OK(KBlasGemvRowMajor(kbtTransposed, 2, 3, 2, a.data(), b.data(), 1, y.data()));
+  EXPECT_EQ(y, (std::vector<KSingle>{3, 5, 7}));
+  K_OK(KBlasGemvRowMajor(kbtNone, 2, 3, 1, a.data(), b.data(), 0, y.data()));
+  EXPECT_EQ(y, (std::vector<KSingle>{7, 16, 7}));
+
   KSingle c;
   K_FAILS("-11 pB is NULL (pB)", KBlasGemmRowMajor(kbtNone, kbtNone, 1, 1, 1, 1, a.data(), nullptr, 0, &c));
 }
