@@ -44,7 +44,8 @@ inline constexpr auto BdifInAllEditions = [](const BdifEdition&) { return KResul
 // ---- Collections ----
 //
 // As K_COLLECTION, declared by K_DECLARE_COLLECTION, but the gate is asked first, as gate(edition, access),
-// and the check, as check(hOwner, value, index, isNew), before the list looks at the index.
+// and the check, as check(hOwner, value, index, isNew), before the list looks at the index. It may put the
+// value right.
 
 enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
 
@@ -76,16 +77,18 @@ enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
   KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {       \
     BDIF_GATED(hOwner, gate, Write);                                                  \
     K_NOT_NULL(pValue);                                                               \
-    K_TRY(check(hOwner, *pValue, index, false));                                      \
+    Type value = *pValue;                                                             \
+    K_TRY(check(hOwner, value, index, false));                                        \
     K_INDEX(index, (list).count);                                                     \
-    (list)[index] = *pValue;                                                          \
+    (list)[index] = value;                                                            \
     return 0;                                                                         \
   }                                                                                   \
   KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {    \
     BDIF_GATED(hOwner, gate, Write);                                                  \
     K_NOT_NULL(pValue);                                                               \
-    K_TRY(check(hOwner, *pValue, index, true));                                       \
-    return (list).Insert(index, *pValue);                                             \
+    Type value = *pValue;                                                             \
+    K_TRY(check(hOwner, value, index, true));                                         \
+    return (list).Insert(index, value);                                               \
   }                                                                                   \
   KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue, KInt32* pIndex) {     \
     BDIF_GATED(hOwner, gate, Write);                                                  \

@@ -18,3 +18,11 @@ KResult BdifClone(T* hSource, KRef<T>* pClone) {
   *pClone->Out() = static_cast<T*>(hClone);
   return 0;
 }
+
+KResult BdifWriteToBuffer(KUInt32 flags, auto write, KRef<KBuffer>* pBuffer) {
+  BdifWriter measure{nullptr, flags};
+  K_TRY(write(measure));
+  K_TRY(KBufferCreate(measure.size, pBuffer->Out()));
+  BdifWriter io{static_cast<KUInt8*>((*pBuffer)->ptr), flags};
+  return write(io);
+}

@@ -5,7 +5,7 @@
 #include "biometrics/model/KFBlockMap.h"
 #include "core/base/KFormat.h"
 #include "standards/iso/FmrBytes.h"
-#include "standards/iso/FmrNeighborSlots.h"
+#include "standards/iso/FmrFeatureBytes.h"
 
 namespace {
 
@@ -30,165 +30,20 @@ bool UsesDrovaneFields(KUInt32 flags, const FmrFingerView& view, const FMRecord&
          (asksRecord && BdifFormatIdGetOwner(record.cbeffProductId) == DROVANE_CBEFF_OWNER);
 }
 
-// ---- Ridge counts ----
-
-// How an entry stands in a file: editions begin to count at different numbers.
-struct EntryForm {
-  KInt32 minutiaBase, neighborBase, ridgeCountBase;
-  KUInt8 none;  // neighbour and ridge count of an empty slot
-
-  bool IsEmpty(KUInt8 neighbor, KUInt8 ridgeCount) const { return neighbor == none && ridgeCount == none; }
-};
-EntryForm EntryFormOf(KVersion version) {
-  if (version == fmr20) return {1, 1, 0, 0};
-  if (version == fmr30) return {1, 0, 1, 0xFF};
-  return {0, 0, 1, 0};
-}
-
-constexpr KUInt8 unknownRidgeCount = 255;
-
-KResult RequireForm(bool isValid, const FmrNeighbors& neighbors, const KWChar* format) {
-  if (isValid) return 0;
-  KRef<KString> message;
-  K_TRY(KStringFormatW(message.Out(), format, neighbors.slotCount));
-  return KErrorReportN(keFormat, message);
-}
-
-// One slot of the minutia whose group it is; the first of a group says which that is.
-KResult ReadEntry(BdifReader& io, const FmrFingerView& view, const FmrNeighbors& neighbors, KInt32 group,
-                  KInt32 slot, KInt32& minutia, BdifFPMinutiaNeighbor& value) {
-  const EntryForm form = EntryFormOf(view.edition.version);
-  KUInt8 savedMinutia, savedNeighbor, savedCount;
-  K_TRY(io(savedMinutia, savedNeighbor, savedCount));
-  const KInt32 center = savedMinutia - form.minutiaBase;
-  K_TRY(RequireForm(
-      center >= 0 && center < view.minutiae.count && (view.edition.version != fmr20 || center == group),
-      neighbors, u"FmrFingerView saved {I}-neighbor ridge count first minutia index is invalid"));
-  K_TRY(RequireForm(slot == 0 || center == minutia, neighbors,
-                    u"FmrFingerView saved {I}-neighbor ridge count first minutia index is not the same as in "
-                    u"previous ridge count data"));
-  minutia = center;
-  value = {};
-  if (form.IsEmpty(savedNeighbor, savedCount)) return 0;
-  const KInt32 rc = savedCount == unknownRidgeCount ? unknownRidgeCount : savedCount - form.ridgeCountBase;
-  K_IN_RANGE(rc, 0, unknownRidgeCount);
-  value = {{savedNeighbor - form.neighborBase, KUInt8(rc)}};
-  K_TRY(RequireForm(
-      value.index != center, neighbors,
-      u"FmrFingerView saved {I}-neighbor ridge count first minutia index is equal to second minutia "
-      u"index"));
-  return RequireForm(value.index >= 0 && value.index < view.minutiae.count, neighbors,
-                     u"FmrFingerView saved {I}-neighbor ridge count second minutia index is invalid");
-}
-
-KResult ReadRidgeCounts(BdifReader& io, FmrFingerView& view, FmrNeighbors& neighbors) {
-  constexpr KWChar otherLength[] =
-      u"FmrFingerView saved and expected {I}-neighbor ridge counts data lengths do not match";
-  const KInt32 entryCount = KInt32(io.Rest() / 3), groupCount = entryCount / neighbors.slotCount;
-  K_TRY(RequireForm(io.Rest() % 3 == 0, neighbors, otherLength));
-  K_TRY(RequireForm(groupCount <= view.minutiae.count, neighbors,
-                    u"FmrFingerView saved {I}-neighbor ridge counts data is invalid"));
-  if (view.edition.version == fmr20 && entryCount != view.minutiae.count * neighbors.slotCount)
-    return io.IsLenient() ? KResult(0) : RequireForm(false, neighbors, otherLength);
-  K_TRY(neighbors.SetPresent(true, view.minutiae.count));
-  std::ranges::fill(neighbors.slots, BdifFPMinutiaNeighbor());
-  for (KInt32 group = 0, minutia = 0; group < groupCount; group++)
-    for (KInt32 slot = 0; slot < neighbors.slotCount; slot++) {
-      BdifFPMinutiaNeighbor value;
-      K_TRY(ReadEntry(io, view, neighbors, group, slot, minutia, value));
-      neighbors.Of(minutia)[KSizeType(slot)] = value;
-    }
-  return view.edition.version == fmr20 ? KResult(0)
-                                       : FmrArrangeNeighbors(view, nullptr, neighbors, !io.IsLenient());
-}
-
-KResult WriteRidgeCounts(BdifWriter& io, const FmrFingerView& view, const FmrNeighbors& neighbors) {
-  const EntryForm form = EntryFormOf(view.edition.version);
-  for (KInt32 i = 0; i < view.minutiae.count; i++) {
-    const auto slots = neighbors.Of(i);
-    const bool isAlone = std::ranges::all_of(slots, [](const auto& slot) { return slot.index < 0; });
-    if (isAlone && view.edition.version != fmr20) continue;
-    for (const BdifFPMinutiaNeighbor& slot : slots) {
-      const KInt32 ridgeCount =
-          slot.ridgeCount == unknownRidgeCount ? unknownRidgeCount : slot.ridgeCount + form.ridgeCountBase;
-      const bool isEmpty = slot.index < 0;
-      K_TRY(io(BdifIn<1>(i + form.minutiaBase),
-               BdifIn<1>(isEmpty ? form.none : slot.index + form.neighborBase),
-               BdifIn<1>(isEmpty ? form.none : ridgeCount)));
-    }
-  }
-  return 0;
-}
-
 // ---- Cores and deltas ----
 
-// Angles are all there or none is. ANSI says so once for all points, ISO for each.
-struct PointMessages {
-  const KWChar *count, *length, *information, *value;
-};
-constexpr PointMessages coreMessages{
+constexpr FmrPointMessages coreMessages{
     u"FmrFingerView saved core count value is invalid",
     u"FmrFingerView saved core and delta data length is less than expected core data length",
     u"FmrFingerView saved core information type is invalid", u"FmrFingerView saved core is invalid"};
-constexpr PointMessages deltaMessages{
+constexpr FmrPointMessages deltaMessages{
     u"FmrFingerView saved core count value is invalid",
     u"FmrFingerView saved core and delta data length is less than expected delta data length",
     u"FmrFingerView saved delta information type is invalid", u"FmrFingerView saved delta is invalid"};
 
-auto AnglesOf(auto& point) {
-  if constexpr (requires { point.angle; })
-    return std::array{&point.angle};
-  else
-    return std::array{&point.angle1, &point.angle2, &point.angle3};
-}
-constexpr auto HasAngles = [](const auto& point) {
-  return std::ranges::all_of(AnglesOf(point), [](const KInt32* pAngle) { return *pAngle >= 0; });
-};
-
-template <class T>
-KResult ReadPoints(BdifReader& io, BdifStandard standard, KListOf<T>& points, const PointMessages& messages) {
-  const bool isAnsi = standard == BdifStandard::Ansi;
-  KUInt8 information, reserved, count;
-  K_TRY(io.Require(io.Rest() > 0, messages.length));
-  K_TRY(io(BdifBits<2, 2, 4>(information, reserved, count)));
-  K_TRY(io.Require(io.IsLenient() || (reserved == 0 && (isAnsi || information == 0)), messages.count));
-  K_TRY(io.Require(!isAnsi || information <= 1, messages.information));
-  for (; count > 0; count--) {
-    T point;
-    KUInt8 own, reservedToo;
-    K_TRY(io.Require(io.Rest() >= 4, messages.length));
-    K_TRY(io(BdifBits<2, 14>(own, point.x), BdifBits<2, 14>(reservedToo, point.y)));
-    K_TRY(io.Require(isAnsi || own <= 1, messages.information));
-    K_TRY(io.Require(io.IsLenient() || (reservedToo == 0 && (!isAnsi || own == 0)), messages.value));
-    if ((isAnsi ? information : own) == 1) {
-      K_TRY(io.Require(io.Rest() >= AnglesOf(point).size(), messages.length));
-      for (KInt32* const pAngle : AnglesOf(point)) {
-        *pAngle = KInt32(io.Take(1));
-        if (isAnsi && *pAngle == 180) *pAngle = 0;
-        K_TRY(io.Require(*pAngle <= FmrMaxAngle(standard), messages.value));
-      }
-    }
-    K_TRY(points.Add(point));
-  }
-  return 0;
-}
-
-template <class T>
-KResult WritePoints(BdifWriter& io, BdifStandard standard, const KListOf<T>& points) {
-  const bool isAnsi = standard == BdifStandard::Ansi, haveAll = std::ranges::all_of(points, HasAngles);
-  K_TRY(io(BdifBits<2, 2, 4>(isAnsi && haveAll && points.count > 0, 0, points.count)));
-  for (const T& point : points) {
-    const bool hasAngles = isAnsi ? haveAll : HasAngles(point);
-    K_TRY(io(BdifBits<2, 14>(!isAnsi && hasAngles, point.x), BdifBits<2, 14>(0, point.y)));
-    if (hasAngles)
-      for (const KInt32* const pAngle : AnglesOf(point)) K_TRY(io(BdifIn<1>(*pAngle)));
-  }
-  return 0;
-}
-
 KResult ReadCoresAndDeltas(BdifReader& io, FmrFingerView& view) {
-  K_TRY(ReadPoints(io, view.edition.standard, view.cores, coreMessages));
-  K_TRY(ReadPoints(io, view.edition.standard, view.deltas, deltaMessages));
+  K_TRY(FmrReadPoints(io, view.edition.standard, view.cores, coreMessages));
+  K_TRY(FmrReadPoints(io, view.edition.standard, view.deltas, deltaMessages));
   return io.Require(io.Rest() == 0,
                     u"FmrFingerView saved and expected core and delta data lengths do not match");
 }
@@ -312,7 +167,7 @@ bool AreBlocks(BdifReader io, KInt32 headSize) {
 
 class BlockReading {  // of an area: each block once, as long as one is still wanted
  public:
-  BlockReading(const BdifReader& io, const FmrFingerView& view, const FMRecord& record) {
+  BlockReading(const BdifReader& io, const FmrFingerView& view, const FMRecord& r) : record(r) {
     if (!(io.flags & FMRFV_SKIP_RIDGE_COUNTS)) wantedMethods = 1 << 1 | 1 << 2;
     if (!(io.flags & FMRFV_SKIP_CORES_AND_DELTAS)) wanted.push_back(CoresAndDeltas);
     if (!UsesDrovaneFields(io.flags, view, record, false)) return;
@@ -337,10 +192,13 @@ class BlockReading {  // of an area: each block once, as long as one is still wa
     const KInt32 method = KInt32(io.Take(1));
     if (method > 2 || !(wantedMethods & 1 << method)) return 0;
     wantedMethods &= ~(1 << method);
-    return ReadRidgeCounts(io, view,
-                           method == 1 ? view.minutiae.fourNeighbors : view.minutiae.eightNeighbors);
+    FmrHolder holder;
+    K_TRY(FmrFingerViewGetHolder(view, &record, &holder));
+    return FmrReadRidgeCounts(io, holder, view.minutiae,
+                              method == 1 ? view.minutiae.fourNeighbors : view.minutiae.eightNeighbors);
   }
 
+  const FMRecord& record;
   KInt32 wantedMethods = 0;  // of ridge counts, a bit each
   std::vector<BlockType> wanted;
 };
@@ -378,7 +236,7 @@ KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FM
     return block(neighbors.isPresent && !(io.flags & FMRFV_SKIP_RIDGE_COUNTS), RidgeCounts,
                  [&](BdifWriter& to) {
                    K_TRY(to(method));
-                   return WriteRidgeCounts(to, view, neighbors);
+                   return FmrWriteRidgeCounts(to, view.edition.version, minutiae, neighbors);
                  });
   };
   const auto bytes = [&](bool isThere, BlockType type, const KListOf<KUInt8>& values) {
@@ -399,8 +257,8 @@ KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FM
   K_TRY(ridgeCounts(2, minutiae.eightNeighbors));
   K_TRY(block(view.cores.count + view.deltas.count > 0 && !(io.flags & FMRFV_SKIP_CORES_AND_DELTAS),
               CoresAndDeltas, [&](BdifWriter& to) {
-                K_TRY(WritePoints(to, view.edition.standard, view.cores));
-                return WritePoints(to, view.edition.standard, view.deltas);
+                K_TRY(FmrWritePoints(to, view.edition.standard, view.cores));
+                return FmrWritePoints(to, view.edition.standard, view.deltas);
               }));
   if (!UsesDrovaneFields(io.flags, view, record, true)) return 0;
   K_TRY(bytes(minutiae.curvatures.isPresent, Curvatures, minutiae.curvatures.values));

@@ -190,6 +190,13 @@ KResult FmrFingerViewGetImageIn(const FmrFingerView& view, const FMRecord* hReco
   return 0;
 }
 
+KResult FmrFingerViewGetHolder(const FmrFingerView& view, const FMRecord* hRecord, FmrHolder* pValue) {
+  FmrImage image = {};
+  K_TRY(FmrFingerViewGetImageIn(view, hRecord, &image));
+  *pValue = {u"FmrFingerView", view.edition, image.horzResolution, image.vertResolution};
+  return 0;
+}
+
 // ---- Before a view is saved ----
 
 static KResult CheckValues(const FmrFingerView& view) {

@@ -32,7 +32,7 @@ struct FmrDrovaneFields {  // what the standards have no place for; -1: not give
   KResult CopyFrom(const FmrDrovaneFields& other);
 };
 
-struct FmrFingerView final : BdifView {
+struct FmrFingerView final : BdifView, FmrFeatures {
   BdifCaptureDateTime captureDateAndTime;
   BdifFPCaptureDeviceTechnology captureDeviceTechnology = BdifFPCaptureDeviceTechnology::Undefined;
   KUInt16 captureDeviceVendorId = 0, captureDeviceTypeId = 0;
@@ -47,9 +47,6 @@ struct FmrFingerView final : BdifView {
   KBoolean minutiaeQualityFlag = true;
   BdifFPMinutiaRidgeEndingType ridgeEndingType =
       BdifFPMinutiaRidgeEndingType::ValleySkeletonBifurcationPoints;
-  FmrMinutiae minutiae;
-  KListOf<FmrCore> cores;
-  KListOf<FmrDelta> deltas;
   FmrDrovaneFields drovane;
 
   KInt32 Group() const override { return KInt32(fingerPosition); }
@@ -100,4 +97,5 @@ struct FmrImage {
 };
 KResult FmrFingerViewGetImage(const FmrFingerView& view, FmrImage* pValue);
 KResult FmrFingerViewGetImageIn(const FmrFingerView& view, const FMRecord* hRecord, FmrImage* pValue);
+KResult FmrFingerViewGetHolder(const FmrFingerView& view, const FMRecord* hRecord, FmrHolder* pValue);
 KResult FmrFingerViewCheck(const FmrFingerView& view, KUInt32 flags);  // before it is saved

@@ -5,112 +5,15 @@
 #include "biometrics/model/KFRecordQuality.h"
 #include "core/object/KType.h"
 #include "standards/iso/FmrConversion.h"
+#include "standards/iso/FmrKFFeatures.h"
 #include "standards/iso/FmrNeighborSlots.h"
-
-// Here a turn has as many units as the standard says and goes the other way; places are pixels, not 1/500
-// inch.
 
 namespace {
 
 constexpr KInt32 maxPlace = 0x3FFF, maxOwnPlace = 2047;
-constexpr KUInt8 unknownRidgeCount = 255, maxOwnRidgeCount = 14;
-
-KInt32 UnitsOfTurn(const BdifEdition& edition) { return edition.standard == BdifStandard::Iso ? 256 : 180; }
 constexpr KUInt16 PerCentimeter(KUInt16 perInch) { return KUInt16((perInch * 100 + 127) / 254); }
 
-// ---- To a view ----
-
-struct Export {
-  const KFRecord& source;
-  FmrFingerView& view;
-  KUInt32 flags;
-  std::vector<KInt32> newIndexes = {};  // of the record's minutiae; -1: left out
-
-  bool Place(const auto& from, auto& to) const {  // false: it has none here
-    const KInt32 x = (2 * from.x * source.horzResolution + 500) / 1000,
-                 y = (2 * from.y * source.vertResolution + 500) / 1000;
-    to.x = KUInt16(x);
-    to.y = KUInt16(y);
-    return x <= maxPlace && y <= maxPlace &&
-           (view.flags & FMRFV_SKIP_AREA_CHECK || (x < source.width && y < source.height));
-  }
-  KInt32 Angle(KInt32 angle) const {
-    const KInt32 turn = UnitsOfTurn(view.edition);
-    return angle < 0 ? angle : (turn - (angle * turn + 128) / 256) % turn;
-  }
-  KUInt8 MinutiaAngle(KInt32 angle) const {
-    const KInt32 turn = UnitsOfTurn(view.edition);
-    return flags & FMRFV_REVERSE_THEN_ROUND_ANGLES ? KUInt8(((256 - angle) * turn + 128) / 256 % turn)
-                                                   : KUInt8(Angle(angle));
-  }
-  KUInt8 MinutiaQuality(KUInt8 quality) const {
-    const KUInt8 none = view.edition.version == fmr20 ? 0 : kbqUnknown;
-    return quality == 0 || quality > 100 ? none : quality;
-  }
-
-  KResult AddMinutiae();
-  KResult AddNeighbors(FmrNeighbors& neighbors) const;
-  KResult AddPoints() const;
-  KResult AddOwnFields() const;
-};
-
-KResult Export::AddMinutiae() {
-  for (const KFMinutia& own : source.subRecords[0]->minutiae) {
-    FmrMinutia minutia;
-    const bool isKept = Place(own, minutia);
-    newIndexes.push_back(isKept ? view.minutiae.count : -1);
-    if (!isKept) continue;
-    minutia.type =
-        own.type == KFMinutiaType::Unknown ? BdifFPMinutiaType::Other : BdifFPMinutiaType(own.type);
-    minutia.angle = MinutiaAngle(own.angle);
-    minutia.quality = MinutiaQuality(own.quality);
-    K_TRY(view.minutiae.Add(minutia));
-    if (view.minutiae.curvatures.isPresent) K_TRY(view.minutiae.curvatures.values.Add(own.curvature));
-    if (view.minutiae.gs.isPresent) K_TRY(view.minutiae.gs.values.Add(own.g));
-  }
-  return 0;
-}
-
-KResult Export::AddNeighbors(FmrNeighbors& neighbors) const {
-  if (!neighbors.isPresent) return 0;
-  K_TRY(neighbors.slots.SetCount(view.minutiae.count * neighbors.slotCount));
-  for (KSizeType i = 0; i < newIndexes.size(); i++) {
-    if (newIndexes[i] < 0) continue;
-    const KFNeighbors& own = source.subRecords[0]->neighbors[KInt32(i)];
-    if (own.count < neighbors.slotCount) return KErrorReportW(keFailed);
-    const auto slots = neighbors.Of(newIndexes[i]);
-    for (KInt32 j = 0; j < neighbors.slotCount; j++) {
-      const KInt32 index = KFNeighborIndex(own.slots[j].index), rc = own.slots[j].ridgeCount;
-      BdifFPMinutiaNeighbor& slot = slots[KSizeType(neighbors.slotCount - 1 - j)];
-      slot = {};
-      if (index < 0 || newIndexes[KSizeType(index)] < 0) continue;
-      K_ARGUMENT(rc != 0, rc, keArgumentOutOfRange, "is out of range");
-      slot = {{newIndexes[KSizeType(index)], rc == unknownRidgeCount ? unknownRidgeCount : KUInt8(rc - 1)}};
-    }
-  }
-  return 0;
-}
-
-KResult Export::AddPoints() const {
-  for (const KFCore& own : source.cores) {
-    FmrCore core;
-    if (!Place(own, core)) continue;
-    core.angle = Angle(own.angle);
-    K_TRY(view.cores.Add(core));
-  }
-  for (const KFDelta& own : source.deltas) {
-    FmrDelta delta;
-    if (!Place(own, delta)) continue;
-    delta.angle1 = Angle(own.angle1);
-    delta.angle2 = Angle(own.angle2);
-    delta.angle3 = Angle(own.angle3);
-    K_TRY(view.deltas.Add(delta));
-  }
-  return 0;
-}
-
-KResult Export::AddOwnFields() const {
-  FmrDrovaneFields& own = view.drovane;
+KResult AddOwnFields(const KFRecord& source, FmrDrovaneFields& own) {
   own.orientationsWidth = source.blockOrientationsWidth;
   own.orientationsHeight = source.blockOrientationsHeight;
   K_TRY(own.blockOrientations.CopyFrom(source.blockOrientations));
@@ -156,122 +59,7 @@ KResult PutOnAnsiGrid(KFRecord& record) {
   return isChanged ? KFSubRecordResetMinutiaNeighbors(record.subRecords[0], false) : KResult(0);
 }
 
-bool HasFour(KFRidgeCountsType type) { return KFRidgeCountsTypeGetSectorCount(type) == 4; }
-bool HasEight(KFRidgeCountsType type) { return KFRidgeCountsTypeGetSectorCount(type) == 8; }
-
-// ---- From a view ----
-
-struct Import {
-  const FmrFingerView& view;
-  KFRecord& record;
-  KInt32 maxX, maxY;
-  std::vector<KInt32> newIndexes = {};  // of the view's minutiae; -1: left out
-
-  bool Place(const auto& from, auto& to) const {
-    const KInt32 x = (record.horzResolution + 1000 * from.x) / (2 * record.horzResolution),
-                 y = (record.vertResolution + 1000 * from.y) / (2 * record.vertResolution);
-    to.x = KUInt16(x);
-    to.y = KUInt16(y);
-    return x <= maxOwnPlace && y <= maxOwnPlace &&
-           (record.flags & KFR_UNBOUNDED_COORDINATES || (x <= maxX && y <= maxY));
-  }
-  KInt32 Angle(KInt32 angle) const {
-    const KInt32 turn = UnitsOfTurn(view.edition);
-    return angle < 0 ? angle : ((turn - angle) * 256 + turn / 2) / turn % 256;
-  }
-
-  KResult AddMinutiae();
-  KInt32 SlotOf(KInt32 minutia, KInt32 neighbor, KInt32 slotCount, KInt32* pDistance) const;
-  KResult AddNeighbors(const FmrNeighbors& neighbors) const;
-  KResult AddPoints() const;
-  KResult AddOwnFields() const;
-};
-
-KResult Import::AddMinutiae() {
-  const bool hasQuality = view.edition.version != fmr30 || view.minutiaeQualityFlag;
-  const auto byteOf = [](const FmrMinutiaBytes& bytes, KInt32 i) {
-    return bytes.isPresent ? bytes.values[i] : KUInt8(255);
-  };
-  for (KInt32 i = 0; i < view.minutiae.count; i++) {
-    const FmrMinutia& from = view.minutiae[i];
-    KFMinutia minutia;
-    const bool isKept = Place(from, minutia);
-    newIndexes.push_back(isKept ? record.subRecords[0]->minutiae.count : -1);
-    if (!isKept) continue;
-    minutia.type = from.type == BdifFPMinutiaType::Other ? KFMinutiaType::Unknown : KFMinutiaType(from.type);
-    minutia.angle = KUInt8(Angle(from.angle));
-    minutia.quality = hasQuality && from.quality <= 100 ? from.quality : 0;
-    if (minutia.quality) record.minutiaFormat = record.minutiaFormat | KFMinutiaFormat::HasQuality;
-    minutia.curvature = byteOf(view.minutiae.curvatures, i);
-    minutia.g = byteOf(view.minutiae.gs, i);
-    K_TRY(KFRecordAddMinutia(&record, &minutia));
-  }
-  return 0;
-}
-
-KInt32 Import::SlotOf(KInt32 minutia, KInt32 neighbor, KInt32 slotCount, KInt32* pDistance) const {
-  const KFMinutia &a = record.subRecords[0]->minutiae[minutia], &b = record.subRecords[0]->minutiae[neighbor];
-  const KInt32 dx = b.x - a.x, dy = b.y - a.y;
-  *pDistance = dx * dx + dy * dy;
-  return KUInt8(FmrDirectionOf(dx, dy) - a.angle) * slotCount / 256;
-}
-
-KResult Import::AddNeighbors(const FmrNeighbors& neighbors) const {
-  const auto put = [&](KInt32 minutia, KInt32 slot, KInt32 neighbor, KUInt8 ridgeCount) {
-    const KUInt8 own = ridgeCount == unknownRidgeCount
-                           ? unknownRidgeCount
-                           : KUInt8(std::min(ridgeCount + 1, KInt32(maxOwnRidgeCount)));
-    const KFMinutiaNeighbor value{neighbor, own};
-    return KFRecordSetMinutiaNeighbor(&record, minutia, slot, &value);
-  };
-  for (KInt32 i = 0; i < view.minutiae.count; i++) {
-    const KInt32 minutia = newIndexes[KSizeType(i)];
-    if (minutia < 0) continue;
-    KInt32 nearest[8];
-    std::ranges::fill(nearest, K_INT_MAX);
-    for (const BdifFPMinutiaNeighbor& slot : neighbors.Of(i)) {
-      const KInt32 neighbor = slot.index < 0 ? -1 : newIndexes[KSizeType(slot.index)];
-      if (neighbor < 0) continue;
-      KInt32 distance;
-      const KInt32 own = SlotOf(minutia, neighbor, neighbors.slotCount, &distance);
-      if (distance >= nearest[own]) continue;
-      nearest[own] = distance;
-      K_TRY(put(minutia, own, neighbor, slot.ridgeCount));
-    }
-  }
-  if (view.edition.version == fmr20) return 0;
-  for (const FmrExtraNeighbor& extra : neighbors.extras) {
-    const auto newIndexOf = [&](KInt32 i) { return i < view.minutiae.count ? newIndexes[KSizeType(i)] : -1; };
-    const KInt32 minutia = newIndexOf(extra.minutia), neighbor = newIndexOf(extra.neighbor);
-    if (extra.neighbor >= view.minutiae.count) return KErrorReportW(keFailed, u"Index is not valid");
-    if (minutia < 0 || neighbor < 0) continue;
-    KInt32 distance;
-    K_TRY(
-        put(minutia, SlotOf(minutia, neighbor, neighbors.slotCount, &distance), neighbor, extra.ridgeCount));
-  }
-  return 0;
-}
-
-KResult Import::AddPoints() const {
-  for (const FmrCore& from : view.cores) {
-    KFCore core;
-    if (!Place(from, core)) continue;
-    core.angle = Angle(from.angle);
-    K_TRY(KFRecordAddCore(&record, &core));
-  }
-  for (const FmrDelta& from : view.deltas) {
-    KFDelta delta;
-    if (!Place(from, delta)) continue;
-    delta.angle1 = Angle(from.angle1);
-    delta.angle2 = Angle(from.angle2);
-    delta.angle3 = Angle(from.angle3);
-    K_TRY(KFRecordAddDelta(&record, &delta));
-  }
-  return 0;
-}
-
-KResult Import::AddOwnFields() const {
-  const FmrDrovaneFields& own = view.drovane;
+KResult AddOwnFields(const FmrDrovaneFields& own, KFRecord& record) {
   if (own.orientationsWidth > 0)
     K_TRY(KFRecordSetBlockOrientations(&record, own.orientationsWidth, own.orientationsHeight,
                                        own.blockOrientations.begin(), own.blockOrientations.count));
@@ -326,8 +114,6 @@ KResult FmrFingerViewCreateFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord, 
   }
 
   view->impressionType = FmrImpressionTypeFromKFImpressionType(edition, source->impressionType);
-  view->minutiae.fourNeighbors.isPresent = HasFour(source->ridgeCountsType);
-  view->minutiae.eightNeighbors.isPresent = HasEight(source->ridgeCountsType);
   view->minutiae.curvatures.isPresent = KHas(source->minutiaFormat, KFMinutiaFormat::HasCurvature);
   view->minutiae.gs.isPresent = KHas(source->minutiaFormat, KFMinutiaFormat::HasG);
   if (edition.version != fmr20) {
@@ -340,12 +126,13 @@ KResult FmrFingerViewCreateFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord, 
   }
   K_TRY(SetQuality(*source, *view));
 
-  Export exported{*source, *view, flags};
-  K_TRY(exported.AddMinutiae());
-  K_TRY(exported.AddNeighbors(view->minutiae.fourNeighbors));
-  K_TRY(exported.AddNeighbors(view->minutiae.eightNeighbors));
-  K_TRY(exported.AddPoints());
-  K_TRY(exported.AddOwnFields());
+  const auto limit = [&](KInt32 size) {
+    return view->flags & FMRFV_SKIP_AREA_CHECK ? maxPlace : std::min(size - 1, maxPlace);
+  };
+  const FmrScale scale{source->horzResolution, source->vertResolution, limit(source->width),
+                       limit(source->height)};
+  K_TRY(FmrFeaturesFromKFRecord(*source, edition, scale, flags & FMRFV_REVERSE_THEN_ROUND_ANGLES, view));
+  K_TRY(AddOwnFields(*source, view->drovane));
   if (edition.version != fmr20) K_TRY(FmrArrangeAllNeighbors(*view, hRecord, false));
   if (edition.version == fmr30) K_TRY(view->minutiae.RemoveDuplicates());  // rounding can join two
   *phFingerView = view.Detach();
@@ -366,9 +153,9 @@ KResult FmrFingerViewToKFRecord(HFmrFingerView hFingerView, KUInt32 flags, HKFRe
   K_TRY(PerInch(view.edition, image.vertResolution, &vertResolution));
 
   KRef<KFRecord> record;
-  K_TRY(KFRecordCreateEx(false, width, height, horzResolution, vertResolution,
-                         flags | (view.flags & FMRFV_SKIP_AREA_CHECK ? KUInt32(KFR_UNBOUNDED_COORDINATES) : 0),
-                         record.Out()));
+  K_TRY(KFRecordCreateEx(
+      false, width, height, horzResolution, vertResolution,
+      flags | (view.flags & FMRFV_SKIP_AREA_CHECK ? KUInt32(KFR_UNBOUNDED_COORDINATES) : 0), record.Out()));
   const auto impressionType = view.impressionType == BdifFPImpressionType::VerticalRoll
                                   ? BdifFPImpressionType::LiveScanPlain
                                   : view.impressionType;
@@ -386,18 +173,15 @@ KResult FmrFingerViewToKFRecord(HFmrFingerView hFingerView, KUInt32 flags, HKFRe
     record->minutiaFormat = record->minutiaFormat | KFMinutiaFormat::HasCurvature;
   if (view.minutiae.gs.isPresent) record->minutiaFormat = record->minutiaFormat | KFMinutiaFormat::HasG;
 
-  Import import{view, *record, LastPlace(width, horzResolution), LastPlace(height, vertResolution)};
-  K_TRY(import.AddMinutiae());
-  const FmrNeighbors& neighbors =
-      view.minutiae.eightNeighbors.isPresent ? view.minutiae.eightNeighbors : view.minutiae.fourNeighbors;
-  if (neighbors.isPresent) {
-    K_TRY(KFRecordSetRidgeCountsType(record, neighbors.slotCount == 8
-                                                 ? KFRidgeCountsType::EightNeighborsWithIndexes
-                                                 : KFRidgeCountsType::FourNeighborsWithIndexes));
-    K_TRY(import.AddNeighbors(neighbors));
-  }
-  K_TRY(import.AddPoints());
-  K_TRY(import.AddOwnFields());
+  const auto limit = [&](KInt32 size, KInt32 resolution) {
+    return record->flags & KFR_UNBOUNDED_COORDINATES ? maxOwnPlace
+                                                     : std::min(LastPlace(size, resolution), maxOwnPlace);
+  };
+  const FmrScale scale{horzResolution, vertResolution, limit(width, horzResolution),
+                       limit(height, vertResolution)};
+  const bool hasQuality = view.edition.version != fmr30 || view.minutiaeQualityFlag;
+  K_TRY(FmrFeaturesToKFRecord(view, view.edition, scale, {.hasQuality = hasQuality}, record));
+  K_TRY(AddOwnFields(view.drovane, *record));
   record->requiresUpdate = false;
   *phKFRecord = record.Detach();
   return 0;

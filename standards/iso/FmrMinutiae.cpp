@@ -4,6 +4,7 @@
 #include <tuple>
 #include <vector>
 
+#include "biometrics/model/KFRecord.h"
 #include "core/base/KFormat.h"
 #include "core/object/KError.h"
 #include "core/object/KType.h"
@@ -128,6 +129,19 @@ KResult FmrNeighbors::Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeC
   return extras.SetCount(kept);
 }
 
+KResult FmrNeighbors::Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes) {
+  const std::vector<BdifFPMinutiaNeighbor> old(slots.begin(), slots.end());
+  for (KInt32 i = 0; i < slots.count; i++) {
+    const KInt32 oldPlace = oldIndexes[KSizeType(i / slotCount)] * slotCount + i % slotCount;
+    slots[i] = old[KSizeType(oldPlace)];
+    if (slots[i].index >= 0) slots[i].index = newIndexes[KSizeType(slots[i].index)];
+  }
+  for (FmrExtraNeighbor& extra : extras)
+    for (KInt32* const pIndex : {&extra.minutia, &extra.neighbor})
+      if (*pIndex < KInt32(newIndexes.size())) *pIndex = newIndexes[KSizeType(*pIndex)];
+  return 0;
+}
+
 KResult FmrNeighbors::CheckSlot(KInt32 minutiaIndex, KInt32 index, KInt32 minutiaCount) const {
   K_NOT_NEGATIVE(index);
   K_INDEX(minutiaIndex, minutiaCount);
@@ -233,6 +247,33 @@ KResult FmrMinutiae::CopyFrom(const FmrMinutiae& other) {
   K_TRY(copyBytes(curvatures, other.curvatures));
   K_TRY(copyBytes(gs, other.gs));
   return KListOf::CopyFrom(other);
+}
+
+KResult FmrMinutiae::Sort(KFMinutiaOrder order) {
+  using enum KFMinutiaOrder;
+  const KFMinutiaOrder kind = order & ~(Ascending | Descending);
+  if (order == None) return 0;
+  if (kind != CartesianXY && kind != CartesianYX && kind != Angle && kind != Polar)
+    return KErrorReportW(keNotImplemented,
+                         u"FmrFingerView minutiae sort in the specified order is not implemented");
+  const std::span<const FmrMinutia> minutiae = Span();
+  KRef<KFRecord> likeness;
+  K_TRY(KFRecordCreateEx(false, 1, 1, 500, 500, 0, likeness.Out()));
+  for (const FmrMinutia& minutia : minutiae)
+    K_TRY(likeness->subRecords[0]->Add({minutia.x, minutia.y, KFMinutiaType(minutia.type), minutia.angle}));
+  std::vector<KInt32> oldIndexes(minutiae.size()), newIndexes(oldIndexes);
+  K_TRY(KFSubRecordGetMinutiaIndices(likeness->subRecords[0], order, oldIndexes.data()));
+  for (KInt32 i = 0; i < count; i++) newIndexes[KSizeType(oldIndexes[KSizeType(i)])] = i;
+
+  const auto reorder = [&](auto& list) {
+    auto old = std::vector(list.begin(), list.end());
+    for (KInt32 i = 0; i < list.count; i++) list[i] = old[KSizeType(oldIndexes[KSizeType(i)])];
+  };
+  reorder(*this);
+  reorder(curvatures.values);
+  reorder(gs.values);
+  K_TRY(fourNeighbors.Reorder(oldIndexes, newIndexes));
+  return eightNeighbors.Reorder(oldIndexes, newIndexes);
 }
 
 KResult FmrMinutiae::CheckUnique() const {

@@ -5,7 +5,9 @@
 
 #include <vector>
 
+#include "biometrics/model/KFMinutiaOrder.h"
 #include "core/services/lists/KList.h"
+#include "standards/iso/BdifRecord.h"
 #include "standards/iso/BdifValues.h"
 
 struct FmrMinutia {
@@ -47,6 +49,7 @@ struct FmrNeighbors {  // of all minutiae, in a slot for each direction
   KResult SetPresent(bool value, KInt32 minutiaCount);  // without neighbours at first
   KResult InsertMinutia(KInt32 index);
   KResult Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeCountOfNone);  // -1: removed
+  KResult Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes);
 
   // For the operations of a record that has them. Without ridge counts there are no slots.
   KResult GetCount(KInt32* pValue) const;
@@ -73,9 +76,21 @@ struct FmrMinutiae : KListOf<FmrMinutia> {
   KResult Remove(const std::vector<bool>& areRemoved, KUInt8 ridgeCountOfNone = 255);
   KResult Clear();
   KResult CopyFrom(const FmrMinutiae& other);
+  KResult Sort(KFMinutiaOrder order);  // as those of our own records: by place, angle or centre
 
   KResult CheckUnique() const;  // no two at one place in one direction
   KResult RemoveDuplicates();
+};
+
+struct FmrFeatures {  // of a view, or of a finger on a card
+  FmrMinutiae minutiae;
+  KListOf<FmrCore> cores;
+  KListOf<FmrDelta> deltas;
+};
+struct FmrHolder {     // of the features, as far as they depend on it
+  const KWChar* name;  // in messages
+  BdifEdition edition;
+  KInt32 horzResolution = 0, vertResolution = 0;  // 0: they are equal
 };
 
 // The operations of an object that has such minutiae: the slots of one minutia, and whether there are any.

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "biometrics/model/KFVector.h"
+#include "core/base/KFormat.h"
 
 namespace {
 
@@ -13,21 +14,21 @@ struct Point {
 
 class Arrangement {
  public:
-  Arrangement(const FmrFingerView& v, const FmrImage& image, KInt32 c) : view(v), slotCount(c) {
-    const KInt32 resolution = std::min(image.horzResolution, image.vertResolution);
+  Arrangement(const FmrHolder& h, const FmrMinutiae& m, KInt32 c) : holder(h), minutiae(m), slotCount(c) {
+    const KInt32 resolution = std::min(holder.horzResolution, holder.vertResolution);
     const auto scale = [=](KInt64 value, KInt32 own) {
       return own == resolution || resolution == 0 ? KInt32(value)
                                                   : KInt32((own + 2 * resolution * value) / (2 * own));
     };
-    for (const FmrMinutia& minutia : view.minutiae)
-      points.push_back({scale(minutia.x, image.horzResolution), scale(minutia.y, image.vertResolution)});
+    for (const FmrMinutia& minutia : minutiae)
+      points.push_back({scale(minutia.x, holder.horzResolution), scale(minutia.y, holder.vertResolution)});
   }
 
   KInt32 SlotOf(KInt32 minutia, KInt32 neighbor) const {
     const KInt32 fromOwn = (DirectionTo(minutia, neighbor) - ReferenceOf(minutia)) & 0xFF;
     if (slotCount == 8) return 7 - fromOwn / 32;
     constexpr KInt32 recentSlots[] = {2, 1, 0, 3};
-    return view.edition.version == fmr20 ? 3 - fromOwn / 64 : recentSlots[fromOwn / 64];
+    return holder.edition.version == fmr20 ? 3 - fromOwn / 64 : recentSlots[fromOwn / 64];
   }
 
   KInt64 DistanceTo(KInt32 minutia, KInt32 neighbor) const {  // squared
@@ -45,13 +46,14 @@ class Arrangement {
     return FmrDirectionOf(dx, dy);
   }
   KInt32 ReferenceOf(KInt32 minutia) const {  // 1/256 turns, clockwise
-    const KInt32 angle = view.minutiae[minutia].angle;
-    const KInt32 own = view.edition.standard == BdifStandard::Iso ? (65664 - 256 * angle) / 256
-                                                                  : (46170 - 256 * angle) / 180;
-    return own + (slotCount == 8 && view.edition.version != fmr20 ? 16 : 0);
+    const KInt32 angle = minutiae[minutia].angle;
+    const KInt32 own = holder.edition.standard == BdifStandard::Iso ? (65664 - 256 * angle) / 256
+                                                                    : (46170 - 256 * angle) / 180;
+    return own + (slotCount == 8 && holder.edition.version != fmr20 ? 16 : 0);
   }
 
-  const FmrFingerView& view;
+  const FmrHolder& holder;
+  const FmrMinutiae& minutiae;
   KInt32 slotCount;
   std::vector<Point> points;
 };
@@ -67,17 +69,21 @@ KUInt8 FmrDirectionOf(KInt32 dx, KInt32 dy) {
   return KFDirectionOf(dx, dy, kfVectors[KSizeType(v)][KSizeType(h)].direction);
 }
 
-KResult FmrArrangeNeighbors(FmrFingerView& view, const FMRecord* hRecord, FmrNeighbors& neighbors,
+static KResult RefuseFormat(const FmrHolder& holder, const FmrNeighbors& neighbors) {
+  KRef<KString> message;
+  K_TRY(KStringFormatW(message.Out(), u"{S} {S} neighbor ridge count format is invalid", holder.name,
+                       neighbors.slotCount == 4 ? u"four" : u"eight"));
+  return KErrorReportN(keFormat, message);
+}
+
+KResult FmrArrangeNeighbors(const FmrHolder& holder, FmrMinutiae& minutiae, FmrNeighbors& neighbors,
                             bool isStrict) {
   if (!neighbors.isPresent) return 0;
-  FmrImage image;
-  K_TRY(FmrFingerViewGetImageIn(view, hRecord, &image));
-  const Arrangement arrangement(view, image, neighbors.slotCount);
-  const bool isFirstEdition = view.edition.version == fmr20;
-  const bool keepsExtras =
-      !isFirstEdition && view.minutiae.curvatures.isPresent && view.minutiae.gs.isPresent;
+  const Arrangement arrangement(holder, minutiae, neighbors.slotCount);
+  const bool isFirstEdition = holder.edition.version == fmr20;
+  const bool keepsExtras = !isFirstEdition && minutiae.curvatures.isPresent && minutiae.gs.isPresent;
   constexpr BdifFPMinutiaNeighbor none;
-  for (KInt32 i = 0; i < view.minutiae.count; i++) {
+  for (KInt32 i = 0; i < minutiae.count; i++) {
     const auto slots = neighbors.Of(i);
     const std::vector<BdifFPMinutiaNeighbor> found(slots.begin(), slots.end());
     std::ranges::fill(slots, none);
@@ -85,10 +91,7 @@ KResult FmrArrangeNeighbors(FmrFingerView& view, const FMRecord* hRecord, FmrNei
       if (neighbor.index < 0) continue;
       BdifFPMinutiaNeighbor& slot = slots[KSizeType(arrangement.SlotOf(i, neighbor.index))];
       if (slot.index >= 0) {
-        if (isStrict && !isFirstEdition)
-          return KErrorReportW(keFormat, neighbors.slotCount == 4
-                                             ? u"FmrFingerView four neighbor ridge count format is invalid"
-                                             : u"FmrFingerView eight neighbor ridge count format is invalid");
+        if (isStrict && !isFirstEdition) return RefuseFormat(holder, neighbors);
         if (arrangement.DistanceTo(i, neighbor.index) < arrangement.DistanceTo(i, slot.index))
           std::swap(slot, neighbor);
         if (keepsExtras) K_TRY(neighbors.extras.Add({i, neighbor.index, neighbor.ridgeCount}));
@@ -101,7 +104,7 @@ KResult FmrArrangeNeighbors(FmrFingerView& view, const FMRecord* hRecord, FmrNei
 
   for (const FmrExtraNeighbor& extra :
        neighbors.extras) {  // this edition has no place for them but free slots
-    if (extra.minutia >= view.minutiae.count || extra.neighbor >= view.minutiae.count) continue;
+    if (extra.minutia >= minutiae.count || extra.neighbor >= minutiae.count) continue;
     BdifFPMinutiaNeighbor& slot =
         neighbors.Of(extra.minutia)[KSizeType(arrangement.SlotOf(extra.minutia, extra.neighbor))];
     if (slot.index < 0 || (slot.index == extra.neighbor && slot.ridgeCount == none.ridgeCount))
@@ -110,7 +113,13 @@ KResult FmrArrangeNeighbors(FmrFingerView& view, const FMRecord* hRecord, FmrNei
   return neighbors.extras.Clear();
 }
 
+KResult FmrArrangeAllNeighbors(const FmrHolder& holder, FmrMinutiae& minutiae, bool isStrict) {
+  K_TRY(FmrArrangeNeighbors(holder, minutiae, minutiae.fourNeighbors, isStrict));
+  return FmrArrangeNeighbors(holder, minutiae, minutiae.eightNeighbors, isStrict);
+}
+
 KResult FmrArrangeAllNeighbors(FmrFingerView& view, const FMRecord* hRecord, bool isStrict) {
-  K_TRY(FmrArrangeNeighbors(view, hRecord, view.minutiae.fourNeighbors, isStrict));
-  return FmrArrangeNeighbors(view, hRecord, view.minutiae.eightNeighbors, isStrict);
+  FmrHolder holder;
+  K_TRY(FmrFingerViewGetHolder(view, hRecord, &holder));
+  return FmrArrangeAllNeighbors(holder, view.minutiae, isStrict);
 }
