@@ -155,6 +155,7 @@ struct BdifWriter {
 
   bool IsMeasuring() const { return !to; }
   bool IsLenient() const { return false; }
+  KSizeType Rest() const { return 0; }  // to read
 
   KResult operator()(const auto&... values) {
     const bool fits = (BdifFits(BdifGet(values), BdifWidth(values) * 8) && ...);

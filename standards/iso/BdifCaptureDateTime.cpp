@@ -47,6 +47,11 @@ bool BdifIsCaptureDateTimeValid(const BdifCaptureDateTime& value) {
   return true;
 }
 
+KResult BdifCheckCaptureDateTime(HKObject, const BdifCaptureDateTime& value) {
+  if (BdifIsCaptureDateTimeValid(value)) return 0;
+  return KErrorReportW(keArgumentOutOfRange, u"CaptureDateTime value is not valid");
+}
+
 KResult BdifCaptureDateTimeParse(const KText& hText, BdifCaptureDateTime* pValue) {
   K_NOT_NULL(pValue);
   const std::u16string_view text = KStringViewW(hText);

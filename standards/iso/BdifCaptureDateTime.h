@@ -15,6 +15,7 @@ struct BdifCaptureDateTime {
 K_DECLARE_TYPE(BdifCaptureDateTime);
 
 bool BdifIsCaptureDateTimeValid(const BdifCaptureDateTime& value);
+KResult BdifCheckCaptureDateTime(HKObject, const BdifCaptureDateTime& value);  // before an object takes it
 KResult BdifCaptureDateTimeParse(const KText& hText, BdifCaptureDateTime* pValue);  // 2026-12-31T23:59:59Z
 
 // How it stands in records.

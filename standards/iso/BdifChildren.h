@@ -1,6 +1,8 @@
 // What an object holds of its own kind, such as a constructed BER-TLV data object or a CBEFF record: it may
 // stand in another one itself. Each names its owner weakly as `owner`, and shows its own list as Children(),
 // which is NULL where there can be none.
+//
+// Children that hold nothing themselves need neither Children() nor Prepare().
 
 #pragma once
 
@@ -23,7 +25,7 @@ struct BdifChildren : KListOf<KRef<T>> {
     if (levels > bdifMaxLevels) return KErrorReportW(keFormat, u"Objects are nested too deep");
     return KListEnsureFree(this, 1);
   }
-  KResult Join(T* hOwner, KInt32 index, T* hValue) {
+  KResult Join(HKObject hOwner, KInt32 index, T* hValue) {
     K_TRY(this->Insert(index, KRef<T>(hValue)));
     K_TRY(hValue->owner.Set(hOwner));
     return KObjectOnOwnerChanged(hValue);

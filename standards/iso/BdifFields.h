@@ -29,13 +29,13 @@ inline constexpr auto BdifInAllEditions = [](const BdifEdition&) { return KResul
     K_TRY(gate(hOwner->edition));                           \
     K_GET(hOwner, field, pValue);                           \
   }
-#define K_FIELD(Owner, hOwner, Name, Type, field, gate, check) \
-  K_GETTER(Owner, hOwner, Name, Type, field, gate)             \
-  KResult Owner##Set##Name(H##Owner hOwner, Type value) {      \
-    K_NOT_NULL(hOwner);                                        \
-    K_TRY(gate(hOwner->edition));                              \
-    K_TRY(check(hOwner, value));                               \
-    return KSet(hOwner, hOwner->field, value, u"" #Name);      \
+#define K_FIELD(Owner, hOwner, Name, Type, field, gate, check)                     \
+  K_GETTER(Owner, hOwner, Name, Type, field, gate)                                 \
+  KResult Owner##Set##Name(H##Owner hOwner, Type value) {                          \
+    K_NOT_NULL(hOwner);                                                            \
+    K_TRY(gate(hOwner->edition));                                                  \
+    K_TRY(check(hOwner, value));                                                   \
+    return KSet(hOwner, hOwner->field, decltype(hOwner->field)(value), u"" #Name); \
   }
 
 #define K_GETTER_ROW(Owner, hOwner, Name, ...) KPropertyOf<Owner##Get##Name>(u"" #Name),
@@ -53,7 +53,15 @@ enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
   K_NOT_NULL(hOwner);                    \
   K_TRY(gate((hOwner)->edition, BdifAccess::access))
 
-#define BDIF_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check)          \
+#define BDIF_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check) \
+  BDIF_SMALL_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check) \
+  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {        \
+    BDIF_GATED(hOwner, gate, Room);                                          \
+    return KListSetCapacity(&(list), value);                                 \
+  }
+
+// Without SetCapacity, which the owner writes itself.
+#define BDIF_SMALL_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check)    \
   KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue) {                  \
     BDIF_GATED(hOwner, gate, Count);                                                  \
     return KListGetCount(&(list), pValue);                                            \
@@ -61,10 +69,6 @@ enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
   KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue) {               \
     BDIF_GATED(hOwner, gate, Capacity);                                               \
     return KListGetCapacity(&(list), pValue);                                         \
-  }                                                                                   \
-  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {                 \
-    BDIF_GATED(hOwner, gate, Room);                                                   \
-    return KListSetCapacity(&(list), value);                                          \
   }                                                                                   \
   KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue) {             \
     BDIF_GATED(hOwner, gate, Read);                                                   \

@@ -133,6 +133,16 @@ KResult BdifQualityBlocksKeepBest(KListOf<BdifQualityBlock>& blocks) {
   return blocks.SetCount(kept);
 }
 
+KResult BdifQualityBlocksFromAnsi(const KListOf<BdifQualityBlock>& ansiBlocks,
+                                  KListOf<BdifQualityBlock>& blocks) {
+  for (BdifQualityBlock block : ansiBlocks) {
+    if (block.score == kbqUnknown) continue;
+    if (block.vendorId == 0 && block.algorithmId == 0) block = {{block.score, openVendorId, 1}};
+    K_TRY(blocks.Add(block));
+  }
+  return 0;
+}
+
 KResult BdifQualityBlocksCheckPlace(const KListOf<BdifQualityBlock>& blocks, BdifStandard standard,
                                     const BdifQualityBlock& block, KInt32 index, bool isNew) {
   constexpr KUInt16 standardVendorId = 0x0101;  // its algorithms are numbered from 1 to 0x7FFF

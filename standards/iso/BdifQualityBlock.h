@@ -21,6 +21,8 @@ KResult BdifQualityBlocksCheckDuplicate(const BdifQualityBlock* arBlocks, KInt32
                                         const BdifQualityBlock& block, KInt32 exceptIndex);
 KResult BdifQualityBlocksCheckUnique(const KListOf<BdifQualityBlock>& blocks);
 KResult BdifQualityBlocksKeepBest(KListOf<BdifQualityBlock>& blocks);  // of each algorithm, in its place
+KResult BdifQualityBlocksFromAnsi(const KListOf<BdifQualityBlock>& ansiBlocks,
+                                  KListOf<BdifQualityBlock>& blocks);  // as ISO records have them
 
 // Whether the block may stand in a view, behind the test of its score, whose words differ. `index` is where
 // it goes; a new one makes room for itself.

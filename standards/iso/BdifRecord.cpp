@@ -124,3 +124,12 @@ KResult BdifViewChangeGroup(BdifView* hView, KInt32 newGroup) {
   old.group->count--;
   return record->groups.Insert(KInt32(old.group - record->groups.begin()) + 1, {newGroup, 1});
 }
+
+KResult BdifProductIdConvert(BdifStandard sourceStandard, KUInt32 sourceProductId, const BdifRecord& record,
+                             const KWChar* invalid, KUInt32* pProductId) {
+  *pProductId = 0;
+  if (record.edition.standard == BdifStandard::Iso) return 0;
+  *pProductId =
+      sourceStandard == BdifStandard::Ansi ? sourceProductId : BdifProductId(DROVANE_CBEFF_OWNER, 0);
+  return BdifIsProductIdValid(*pProductId, record.flags) ? KResult(0) : KErrorReportW(keArgument, invalid);
+}

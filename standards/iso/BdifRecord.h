@@ -80,3 +80,16 @@ template <class R>
 KRef<R> BdifViewRecord(const BdifView& view) {
   return KRef<R>(static_cast<R*>(static_cast<KObject*>(view.owner.Get())));
 }
+
+// The product identifier of a record that is made from another one; ISO records have none.
+KResult BdifProductIdConvert(BdifStandard sourceStandard, KUInt32 sourceProductId, const BdifRecord& record,
+                             const KWChar* invalid, KUInt32* pProductId);
+
+// What stands in each view of one edition and in the record of another: all views must agree.
+template <class V>
+KResult BdifCheckSame(const BdifRecord& record, auto of, const KWChar* differs) {
+  for (const KRef<BdifView>& view : record.views)
+    if (of(static_cast<const V&>(*view)) != of(static_cast<const V&>(*record.views[0])))
+      return KErrorReportW(keArgumentFormat, differs);
+  return 0;
+}

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <algorithm>
+
 #include "core/object/KVersion.h"
 
 K_ENUM(BdifStandard, "BS", Iso = 0, Ansi = 1);
@@ -136,9 +138,18 @@ constexpr bool BdifIsStandardValid(BdifStandard standard) {  // -1: not said
   return KInt32(standard) == -1 || KEnumIsValid(standard);
 }
 
+struct BdifCodes {  // that follow each other
+  KInt32 first, last;
+};
+constexpr bool BdifIsIn(auto value, std::initializer_list<BdifCodes> ranges) {
+  const KInt32 code = KInt32(value);
+  return std::ranges::any_of(ranges, [=](const auto& r) { return code >= r.first && code <= r.last; });
+}
+
 // Product identifiers: who made it, and which of his products.
 inline constexpr KUInt16 DROVANE_CBEFF_OWNER = 49;  // this system itself
 constexpr KUInt32 BdifProductId(KUInt16 owner, KUInt16 type) { return KUInt32(owner) << 16 | type; }
+inline constexpr KUInt32 bdifOwnProductId = BdifProductId(DROVANE_CBEFF_OWNER, 7);  // of new records
 constexpr KUInt16 BdifFormatIdGetOwner(KUInt32 formatId) { return KUInt16(formatId >> 16); }
 constexpr KUInt16 BdifFormatIdGetType(KUInt32 formatId) { return KUInt16(formatId); }
 constexpr bool BdifIsProductIdValid(KUInt32 productId, KUInt32 flags) {

@@ -53,6 +53,11 @@ K_STRUCT_TYPE(BdifFPAnnotation, .toString = KTextOf<AnnotationText>, .fields = a
 K_STRUCT_TYPE(BdifFPExtendedData, .toString = KTextOf<ExtendedDataText>, .fields = extendedDataFields)
 K_STRUCT_TYPE(BdifFPMinutiaNeighbor, .toString = KTextOf<NeighborText>, .fields = neighborFields)
 
+KResult BdifCheckCertificationBlock(HKObject, const BdifCertificationBlock& value, KInt32, bool) {
+  if (KEnumIsValid(value.certificationSchemeId)) return 0;
+  return KErrorReportW(keFailed, u"Certification block's scheme Id is invalid");
+}
+
 bool BdifFPExtendedData::operator==(const BdifFPExtendedData& other) const {
   return code == other.code && std::ranges::equal(KBufferBytes(data), KBufferBytes(other.data));
 }

@@ -13,6 +13,8 @@ struct BdifCertificationBlock {
   bool operator==(const BdifCertificationBlock&) const = default;
 };
 K_DECLARE_TYPE(BdifCertificationBlock);
+KResult BdifCheckCertificationBlock(HKObject, const BdifCertificationBlock& value, KInt32 index,
+                                    bool isNew);  // before a collection takes it
 
 struct BdifFPAnnotation {  // why a finger is missing from an image
   BdifFPPosition fingerPosition = BdifFPPosition::Unknown;

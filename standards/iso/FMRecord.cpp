@@ -100,7 +100,6 @@ const BdifViewRules& FMRecord::ViewRules() const {
 // ---- Making records ----
 
 KResult FMRecordCreateEx(BdifStandard standard, KVersion version, KUInt32 flags, HFMRecord* phRecord) {
-  constexpr KUInt16 ownProductType = 7;
   K_NOT_NULL(phRecord);
   K_VALID_ENUM(standard);
   if (flags & BDIF_LENIENT_READ && version.Major() == fmr20.Major()) version = fmr20;
@@ -110,8 +109,7 @@ KResult FMRecordCreateEx(BdifStandard standard, KVersion version, KUInt32 flags,
   K_TRY(KCreate(record.Out()));
   record->edition = {standard, version};
   record->flags |= flags & (FMR_ALLOW_ANY_CBEFF_PRODUCT_ID | FMRFV_SKIP_AREA_CHECK);
-  if (standard == BdifStandard::Ansi)
-    record->cbeffProductId = BdifProductId(DROVANE_CBEFF_OWNER, ownProductType);
+  if (standard == BdifStandard::Ansi) record->cbeffProductId = bdifOwnProductId;
   *phRecord = record.Detach();
   return 0;
 }

@@ -51,14 +51,8 @@ KResult ConvertQuality(FmrFingerView& view, const FmrFingerView& source, const F
     block = {{source.fingerQuality, BdifFormatIdGetOwner(algorithm), BdifFormatIdGetType(algorithm)}};
     return view.qualityBlocks.Add(block);
   }
-  if (source.edition.version == fmr35 && view.edition.version == fmr30) {
-    for (BdifQualityBlock own : source.qualityBlocks) {
-      if (own.score == kbqUnknown) continue;
-      if (own.vendorId == 0 && own.algorithmId == 0) own = {{own.score, 0x0103, 1}};
-      K_TRY(view.qualityBlocks.Add(own));
-    }
-    return 0;
-  }
+  if (source.edition.version == fmr35 && view.edition.version == fmr30)
+    return BdifQualityBlocksFromAnsi(source.qualityBlocks, view.qualityBlocks);
   K_TRY(SelectQuality(source, &block));
   view.fingerQuality = std::min<KUInt8>(block.score, 100);
   return view.edition.version == fmr20 ? KResult(0) : view.qualityBlocks.Add(block);
@@ -113,15 +107,9 @@ constexpr SharedValue imageValues[] = {
 };
 
 KResult MoveToRecord(FMRecord& record, const FMRecord& source, const SharedValue& value) {
-  if (source.views.count == 0) return 0;
-  const auto valueOf = [&](const KRef<BdifView>& view) {
-    return value.of(static_cast<FmrFingerView&>(*view));
-  };
-  record.*value.to = valueOf(source.views[0]);
-  return std::ranges::all_of(source.views,
-                             [&](const auto& view) { return valueOf(view) == record.*value.to; })
-             ? KResult(0)
-             : KErrorReportW(keArgumentFormat, value.differs);
+  K_TRY(BdifCheckSame<FmrFingerView>(source, value.of, value.differs));
+  if (source.views.count > 0) record.*value.to = value.of(static_cast<FmrFingerView&>(*source.views[0]));
+  return 0;
 }
 
 KResult CopyHeader(FMRecord& record, const FMRecord& source) {
@@ -184,13 +172,9 @@ KResult FMRecordCreateFromFMRecord(HFMRecord hSrcRecord, KUInt32 flags, BdifStan
   K_NOT_NULL(phRecord);
   KRef<FMRecord> record;
   K_TRY(FMRecordCreateEx(standard, version, flags | hSrcRecord->flags, record.Out()));
-  if (standard == BdifStandard::Ansi) {
-    record->cbeffProductId = hSrcRecord->edition.standard == BdifStandard::Ansi
-                                 ? hSrcRecord->cbeffProductId
-                                 : BdifProductId(DROVANE_CBEFF_OWNER, 0);
-    if (!BdifIsProductIdValid(record->cbeffProductId, record->flags))
-      return KErrorReportW(keArgument, u"FMRecord specified by hSrcRecord has invalid CbeffProductId value");
-  }
+  K_TRY(BdifProductIdConvert(hSrcRecord->edition.standard, hSrcRecord->cbeffProductId, *record,
+                             u"FMRecord specified by hSrcRecord has invalid CbeffProductId value",
+                             &record->cbeffProductId));
   K_TRY(CopyHeader(*record, *hSrcRecord));
   for (const KRef<BdifView>& source : hSrcRecord->views) {
     KRef<FmrFingerView> view;

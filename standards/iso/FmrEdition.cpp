@@ -1,29 +1,16 @@
 #include "standards/iso/FmrEdition.h"
 
-#include <algorithm>
-
-namespace {
-
-struct Range {
-  KInt32 first, last;
-};
-bool IsIn(auto value, std::initializer_list<Range> ranges) {
-  const KInt32 v = KInt32(value);
-  return std::ranges::any_of(ranges, [=](const Range& range) { return v >= range.first && v <= range.last; });
-}
-
-constexpr auto contactless = BdifFPImpressionType::LiveScanContactless;
-
-}  // namespace
+static constexpr auto contactless = BdifFPImpressionType::LiveScanContactless;
 
 bool FmrIsPositionValid(KVersion version, BdifFPPosition value) {
-  return IsIn(value, {{0, 10}}) || (version != fmr20 && IsIn(value, {{13, 15}, {40, 50}}));
+  return BdifIsIn(value, {{0, 10}}) || (version != fmr20 && BdifIsIn(value, {{13, 15}, {40, 50}}));
 }
 
 bool FmrIsImpressionTypeValid(const BdifEdition& edition, BdifFPImpressionType value) {
-  if (edition.version == fmr30) return IsIn(value, {{0, 8}, {24, 24}, {28, 30}});
-  if (edition.version == fmr35) return IsIn(value, {{0, 3}, {8, 8}, {10, 11}, {20, 29}});
-  return IsIn(value, {{0, 3}, {8, 8}}) || (edition.standard == BdifStandard::Ansi && value == contactless);
+  if (edition.version == fmr30) return BdifIsIn(value, {{0, 8}, {24, 24}, {28, 30}});
+  if (edition.version == fmr35) return BdifIsIn(value, {{0, 3}, {8, 8}, {10, 11}, {20, 29}});
+  return BdifIsIn(value, {{0, 3}, {8, 8}}) ||
+         (edition.standard == BdifStandard::Ansi && value == contactless);
 }
 
 BdifFPImpressionType FmrImpressionTypeConvert(const BdifEdition& source, BdifFPImpressionType value,
@@ -32,7 +19,7 @@ BdifFPImpressionType FmrImpressionTypeConvert(const BdifEdition& source, BdifFPI
   if (FmrIsImpressionTypeValid(target, value)) return value;
   if (target.version != fmr20) return Other;
   if (source.version == fmr35) {
-    if (IsIn(value, {{21, 21}, {23, 23}, {25, 25}, {27, 27}})) return LiveScanRolled;
+    if (BdifIsIn(value, {{21, 21}, {23, 23}, {25, 25}, {27, 27}})) return LiveScanRolled;
     if (value == NonliveScanPalm) return NonliveScanPlain;
   }
   return LiveScanPlain;
@@ -43,10 +30,11 @@ BdifFPImpressionType FmrImpressionTypeFromKFImpressionType(const BdifEdition& ta
   using enum BdifFPImpressionType;
   const auto same = BdifFPImpressionType(value);
   if (FmrIsImpressionTypeValid(target, same)) return same;
-  const bool isLatent = IsIn(value, {{4, 7}, {12, 15}}), isLive = IsIn(value, {{0, 1}, {8, 10}, {20, 27}}),
-             isContactless = IsIn(value, {{9, 9}, {24, 27}, {41, 42}}),
-             isPlain = IsIn(value, {{0, 0}, {2, 2}, {20, 20}, {22, 22}, {24, 24}, {26, 26}, {42, 42}}),
-             isRolled = IsIn(value, {{1, 1}, {3, 3}, {21, 21}, {23, 23}, {25, 25}, {27, 27}, {41, 41}});
+  const bool isLatent = BdifIsIn(value, {{4, 7}, {12, 15}}),
+             isLive = BdifIsIn(value, {{0, 1}, {8, 10}, {20, 27}}),
+             isContactless = BdifIsIn(value, {{9, 9}, {24, 27}, {41, 42}}),
+             isPlain = BdifIsIn(value, {{0, 0}, {2, 2}, {20, 20}, {22, 22}, {24, 24}, {26, 26}, {42, 42}}),
+             isRolled = BdifIsIn(value, {{1, 1}, {3, 3}, {21, 21}, {23, 23}, {25, 25}, {27, 27}, {41, 41}});
   if (target.version == fmr35) return isLatent ? Other : LiveScanPlain;
   if (target.version == fmr30) return isLatent ? Other : isLive && isPlain ? LiveScanPlain : LiveScanRolled;
   if (isLive && isRolled) return LiveScanRolled;

@@ -33,10 +33,6 @@ KResult Always(const BdifEdition&, BdifAccess) { return 0; }
 
 // ---- What values may be ----
 
-KResult CheckDateTime(HFmrFingerView, const BdifCaptureDateTime& value) {
-  if (BdifIsCaptureDateTimeValid(value)) return 0;
-  return KErrorReportW(keArgumentOutOfRange, u"CaptureDateTime value is not valid");
-}
 KResult CheckResolution(HFmrFingerView hFingerView, KUInt16 value) {
   K_ARGUMENT(value >= FmrMinResolution(hFingerView->edition.standard), value, keArgumentOutOfRange,
              "is out of range");
@@ -111,10 +107,6 @@ KResult CheckQualityBlock(HFmrFingerView hFingerView, const BdifQualityBlock& va
                          u"pValue");
   return BdifQualityBlocksCheckPlace(hFingerView->qualityBlocks, standard, value, index, isNew);
 }
-KResult CheckCertificationBlock(HFmrFingerView, const BdifCertificationBlock& value, KInt32, bool) {
-  if (KEnumIsValid(value.certificationSchemeId)) return 0;
-  return KErrorReportW(keFailed, u"Certification block's scheme Id is invalid");
-}
 
 }  // namespace
 
@@ -123,7 +115,7 @@ FMR_FINGER_VIEW_FIELDS(K_GETTER, K_FIELD, FmrFingerView, hFingerView)
 BDIF_COLLECTION(FmrFingerView, hFingerView, QualityBlock, QualityBlocks, BdifQualityBlock,
                 hFingerView->qualityBlocks, BlocksSince30, CheckQualityBlock)
 BDIF_COLLECTION(FmrFingerView, hFingerView, CertificationBlock, CertificationBlocks, BdifCertificationBlock,
-                hFingerView->certificationBlocks, BlocksIn30, CheckCertificationBlock)
+                hFingerView->certificationBlocks, BlocksIn30, BdifCheckCertificationBlock)
 BDIF_COLLECTION(FmrFingerView, hFingerView, Minutia, Minutiae, FmrMinutia, hFingerView->minutiae, Always,
                 CheckMinutia)
 BDIF_COLLECTION(FmrFingerView, hFingerView, Core, Cores, FmrCore, hFingerView->cores, Always, CheckCore)

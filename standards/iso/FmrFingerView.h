@@ -60,7 +60,8 @@ KResult FmrFingerViewCreate(BdifStandard standard, KVersion version, KUInt32 fla
 #define FMR_FINGER_VIEW_FIELDS(GETTER, FIELD, ...)                                                          \
   GETTER(__VA_ARGS__, Version, KVersion, edition.version, BdifInAllEditions)                                \
   GETTER(__VA_ARGS__, Standard, BdifStandard, edition.standard, BdifInAllEditions)                          \
-  FIELD(__VA_ARGS__, CaptureDateAndTime, BdifCaptureDateTime, captureDateAndTime, In30, CheckDateTime)      \
+  FIELD(__VA_ARGS__, CaptureDateAndTime, BdifCaptureDateTime, captureDateAndTime, In30,                     \
+        BdifCheckCaptureDateTime)                                                                           \
   FIELD(__VA_ARGS__, CaptureDeviceTechnology, BdifFPCaptureDeviceTechnology, captureDeviceTechnology, In30, \
         KAcceptAny)                                                                                         \
   FIELD(__VA_ARGS__, CaptureDeviceVendorId, KUInt16, captureDeviceVendorId, In30, KAcceptAny)               \

@@ -1,0 +1,18 @@
+// Pictures that stand in records as files of an image format.
+
+#pragma once
+
+#include "media/formats/jpeg2000/Jpeg2KLayout.h"
+#include "media/image/KImage.h"
+
+struct BdifImageCoding {  // and what a standard asks of the files
+  KResult (*getFormat)(HKImageFormat* phImageFormat);
+  KInt32 jpegQuality = 0;
+  Jpeg2KProfile jpeg2KProfile = Jpeg2KProfile::None;
+};
+
+KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer* phData);
+KResult BdifImageDecode(HKBuffer hData, const BdifImageCoding& coding, KUInt32 flags, HKImage* phImage);
+
+// Records have no place for a transform: the image as it is meant.
+KResult BdifImageGetUpright(HKImage hImage, HKImage* phUpright);
