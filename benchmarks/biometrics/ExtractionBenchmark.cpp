@@ -3,8 +3,8 @@
 
 #include <benchmark/benchmark.h>
 
-#include "biometrics/fingers/extraction/KFBinarization.h"
-#include "biometrics/fingers/extraction/KFContrast.h"
+#include "biometrics/fingers/pixels/KFBinarization.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/extraction/KFForeground.h"
 #include "biometrics/fingers/extraction/KFMinutiaDetection.h"

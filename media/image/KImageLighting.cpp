@@ -124,6 +124,30 @@ KResult KImageStretchContrast(HKImage hImage, HKImage hDstImage, KInt32 percent)
   return 0;
 }
 
+KResult KImageStretchHistogram(HKImage hImage, KInt32 highPercent) {
+  K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
+  K_IN_RANGE(highPercent, 0, 100);
+  const Histogram histogram = GetHistogram(hImage);
+  const KUInt64 pixelCount = KUInt64(hImage->width) * hImage->height;
+  constexpr KInt32 last = levelCount - 1;
+  // The last level that at most so many pixels reach, counted from one end.
+  const auto skip = [&](KInt32 start, KInt32 step, KUInt64 percent) {
+    KUInt64 count = 0;
+    KInt32 skipped = -1;
+    while (skipped < last - 1 &&
+           (count += histogram.levels[start + step * (skipped + 1)]) <= (pixelCount * percent + 50) / 100)
+      skipped++;
+    return start + step * std::max(skipped, 0);
+  };
+  const KInt32 low = skip(0, 1, 1), high = skip(last, -1, KUInt64(highPercent)), range = high - low;
+  if (range <= 0 || range == last) return 0;
+  KUInt8 newLevels[levelCount];
+  for (KInt32 i = 0; i < levelCount; i++)
+    newLevels[i] = KUInt8(std::clamp(((i - low) * last + range / 2) / range, 0, last));
+  ChangeLevels(hImage, hImage, newLevels);
+  return 0;
+}
+
 KResult KImageLocalEqualize(HKImage hSrcImage, HKImage hDstImage, KInt32 window) {
   K_TRY(CheckPair(hSrcImage, hDstImage));
   K_TRY(CheckWindow(window, hSrcImage));

@@ -8,6 +8,9 @@
 
 // Spreads the levels; that part of the pixels, at either end, becomes black or white.
 KResult KImageStretchContrast(HKImage hImage, HKImage hDstImage, KInt32 percent);
+// The same between the darkest hundredth and that part of the brightest, in the image itself, unless it
+// fills its range already.
+KResult KImageStretchHistogram(HKImage hImage, KInt32 highPercent);
 // The rank of each pixel among those of its window.
 KResult KImageLocalEqualize(HKImage hSrcImage, HKImage hDstImage, KInt32 window);
 // Gives the pixels of each window the same mean and standard deviation.

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "biometrics/fingers/extraction/KFBinarization.h"
+#include "biometrics/fingers/pixels/KFBinarization.h"
 #include "biometrics/fingers/extraction/KFMinutiaDetection.h"
 #include "biometrics/fingers/extraction/KFSkeletonRules.h"
 #include "biometrics/fingers/pixels/KFRowEdges.h"

@@ -188,18 +188,6 @@ KResult KFBlockOrientation(const KFWorkImage& image, KInt32 energyThreshold, KFW
   return 0;
 }
 
-void KFMarkWeakBlocks(KFWorkImage& orientation, const KFWorkImage& coherence, KInt32 coherenceThreshold) {
-  const KInt32 columns = orientation.Width(), rows = orientation.Height();
-  for (KInt32 row = 0; row < rows; row++)
-    for (KInt32 column = 0; column < columns; column++) {
-      KInt32 clear = 0;
-      for (KInt32 y = std::max(0, row - 1); y <= std::min(rows - 1, row + 1); y++)
-        for (KInt32 x = std::max(0, column - 1); x <= std::min(columns - 1, column + 1); x++)
-          clear += coherence[y][x] > coherenceThreshold;
-      if (clear <= 4) orientation[row][column] |= kfBackground;
-    }
-}
-
 KResult KFPixelOrientation(KFWorkImage& image, KInt32 radius, KInt32 energyThreshold,
                            KFWorkImage& orientation) {
   ProductRows rows;

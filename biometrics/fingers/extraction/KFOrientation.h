@@ -7,7 +7,6 @@
 // For each whole block, from the blocks around it. Both images have a pixel for each block.
 KResult KFBlockOrientation(const KFWorkImage& image, KInt32 energyThreshold, KFWorkImage& orientation,
                            KFWorkImage& coherence);
-void KFMarkWeakBlocks(KFWorkImage& orientation, const KFWorkImage& coherence, KInt32 coherenceThreshold);
 
 // For each pixel; windows have a radius of at most 14. The coherence, 0 to 255, replaces the image.
 KResult KFPixelOrientation(KFWorkImage& image, KInt32 radius, KInt32 energyThreshold,

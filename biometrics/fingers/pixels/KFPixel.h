@@ -24,8 +24,9 @@ constexpr KInt32 KFCircularDistance(KInt32 a, KInt32 b) {  // of directions, at 
 }
 
 // The pixels between two others: one a step along the longer axis, the first one included, the last one not.
+// It steps aside where it is that many hundredths of a pixel away; back it steps at 50.
 template <class Visit>
-void KFWalkLine(KFPixel from, KFPixel to, Visit visit) {
+void KFWalkLine(KFPixel from, KFPixel to, Visit visit, KInt32 stepAt = 50) {
   const KInt32 dx = to.x - from.x, dy = to.y - from.y;
   const bool isFlat = (dy < 0 ? -dy : dy) < (dx < 0 ? -dx : dx);
   const KInt32 steps = isFlat ? (dx < 0 ? -dx : dx) : (dy < 0 ? -dy : dy);
@@ -37,7 +38,7 @@ void KFWalkLine(KFPixel from, KFPixel to, Visit visit) {
     visit(at);
     major += step;
     carry += slope;
-    if (carry >= 50) {
+    if (carry >= stepAt) {
       minor++;
       carry -= 100;
     } else if (carry <= -50) {

@@ -19,15 +19,30 @@ K_VECTORISED static void FindMeans(const KInt32* sums, const KDouble* shares, KI
   for (KInt32 x = 0; x < width; x++) means[x] = KUInt8(KInt32((sums[x] + 0.5) * shares[x]));
 }
 
-KResult KFWindowRows::Init(const KFWorkImage& image, KInt32 windowRadius) {
+static KUInt32 ShareOf(KInt32 count) { return KUInt32((131072 + count) / (2 * count)); }  // in 65536ths
+
+K_VECTORISED static void FindColumnMeans(const KUInt16* columns, KUInt32 share, KInt32 width, KUInt8* means) {
+  for (KInt32 x = 0; x < width; x++) means[x] = KUInt8(columns[x] * share >> 16);
+}
+K_VECTORISED static void FindMeansOfColumns(const KInt32* sums, const KUInt32* shares, KInt32 width,
+                                            KUInt8* means) {
+  for (KInt32 x = 0; x < width; x++) means[x] = KUInt8(KUInt32(sums[x]) * shares[x] >> 16);
+}
+
+KResult KFWindowRows::Init(KFConstPart image, KInt32 windowRadius, KFMeans meansKind) {
   width = image.Width();
   height = image.Height();
   radius = windowRadius;
+  kind = meansKind;
   K_TRY(columns.Init(width, radius));
   K_TRY(kept.SetCount(std::min(2 * radius + 1, height) * width));
   K_TRY(sums.SetCount(width));
-  K_TRY(shares.SetCount(width));
-  return means.SetCount(width);
+  K_TRY(means.SetCount(width));
+  if (kind == KFMeans::Exact) return shares.SetCount(width);
+  K_TRY(columnMeans.Init(width, radius));
+  K_TRY(columnShares.SetCount(width));
+  for (KInt32 x = 0; x < width; x++) columnShares[x] = ShareOf(CountWithin(x, width, radius));
+  return 0;
 }
 
 void KFWindowRows::Enter(const KUInt8* values) {
@@ -43,10 +58,18 @@ void KFWindowRows::FindShares() {
   const KInt32 rows = CountWithin(row, height, radius);
   if (rows == rowsInWindow) return;
   rowsInWindow = rows;
+  if (kind != KFMeans::Exact) return;
   for (KInt32 x = 0; x < width; x++) shares[x] = 1.0 / (rows * CountWithin(x, width, radius));
 }
 
 const KUInt8* KFWindowRows::Divide(const KInt32* rowSums) {
   FindMeans(rowSums, shares.begin(), width, means.begin());
+  return means.begin();
+}
+
+const KUInt8* KFWindowRows::DivideTwice() {
+  FindColumnMeans(columns.begin(), ShareOf(rowsInWindow), width, columnMeans.begin());
+  columnMeans.Sum(width, sums.begin());
+  FindMeansOfColumns(sums.begin(), columnShares.begin(), width, means.begin());
   return means.begin();
 }

@@ -31,34 +31,49 @@ class KFWindowColumns {
   KListOf<T> values;  // with zeros for what the windows reach beyond the image
 };
 
+enum class KFMeans {  // of windows, all rounded down
+  Exact,
+  OfColumns,  // the mean of each column first, and then the mean of these
+};
+
 class KFWindowRows {
  public:
-  KResult Init(const KFWorkImage& image, KInt32 windowRadius);  // of at most 128
+  KResult Init(KFConstPart image, KInt32 windowRadius, KFMeans means = KFMeans::Exact);  // of at most 128
 
   // `rowAt(y)` gives the rows to sum over. It is asked for each of them once, from the top, and `radius` rows
   // ahead, so that what is made of the sums may replace what they were made of.
   template <class RowAt>
   const KInt32* NextSums(RowAt rowAt) {
-    for (; entered <= row + radius; entered++) Enter(entered < height ? rowAt(entered) : nullptr);
-    row++;
+    Advance(rowAt);
     columns.Sum(width, sums.begin());
     return sums.begin();
   }
   template <class RowAt>
-  const KUInt8* NextMeans(RowAt rowAt) {  // rounded down
+  const KUInt8* NextMeans(RowAt rowAt) {
     FindShares();
-    return Divide(NextSums(rowAt));
+    if (kind == KFMeans::Exact) return Divide(NextSums(rowAt));
+    Advance(rowAt);
+    return DivideTwice();
   }
 
  private:
+  template <class RowAt>
+  void Advance(RowAt rowAt) {
+    for (; entered <= row + radius; entered++) Enter(entered < height ? rowAt(entered) : nullptr);
+    row++;
+  }
   void Enter(const KUInt8* values);
   void FindShares();
   const KUInt8* Divide(const KInt32* rowSums);
+  const KUInt8* DivideTwice();
 
   KInt32 width = 0, height = 0, radius = 0, row = 0, entered = 0, rowsInWindow = 0;
   KFWindowColumns<KUInt16> columns;  // 257 rows of 255 just fit
   KListOf<KUInt8> kept;              // the rows in the window
   KListOf<KInt32> sums;
   KListOf<KDouble> shares;  // of one pixel in the mean
+  KFMeans kind = KFMeans::Exact;
+  KFWindowColumns<KUInt8> columnMeans;
+  KListOf<KUInt32> columnShares;  // of one column in the mean of columns, in 65536ths
   KListOf<KUInt8> means;
 };

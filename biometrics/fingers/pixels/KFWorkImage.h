@@ -6,6 +6,8 @@
 
 #pragma once
 
+#include <type_traits>
+
 #include "core/base/KMemory.h"
 
 inline constexpr KInt32 kfMaxWorkLength = 8192;  // of a side; a low resolution may ask for much more
@@ -21,6 +23,7 @@ class KFWorkImage {
 
   KInt32 Width() const { return width; }
   KInt32 Height() const { return height; }
+  KInt32 Stride() const { return width; }
   KSizeType Size() const { return KSizeType(width) * KSizeType(height); }
   KUInt8* operator[](KInt32 row) { return pixels + KSSizeType(row) * width; }
   const KUInt8* operator[](KInt32 row) const { return pixels + KSSizeType(row) * width; }
@@ -35,6 +38,28 @@ class KFWorkImage {
   KInt32 width = 0, height = 0;
   KUInt8* pixels = nullptr;  // rows without gaps
 };
+
+// A rectangle of a work image, or all of it, for those who work on either.
+template <class Pixel>
+class KFPartOf {
+ public:
+  KFPartOf(Pixel* first, KInt32 pixelsToNextRow, KInt32 partWidth, KInt32 partHeight)
+      : pixels(first), stride(pixelsToNextRow), width(partWidth), height(partHeight) {}
+  template <class Image>
+  requires(!std::is_same_v<std::remove_cvref_t<Image>, KFPartOf>) KFPartOf(Image&& image)
+      : KFPartOf(image[0], image.Stride(), image.Width(), image.Height()) {}
+
+  KInt32 Stride() const { return stride; }
+  KInt32 Width() const { return width; }
+  KInt32 Height() const { return height; }
+  Pixel* operator[](KInt32 row) const { return pixels + KSSizeType(row) * stride; }
+
+ private:
+  Pixel* pixels;
+  KInt32 stride, width, height;
+};
+using KFPart = KFPartOf<KUInt8>;
+using KFConstPart = KFPartOf<const KUInt8>;
 
 KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage);  // the pixels are not set
 

@@ -44,6 +44,25 @@ TEST(KImageLightingTest, StretchesContrast) {
   K_FAILS("-12 percent is greater than 100 (percent)", KImageStretchContrast(image, result, 101));
 }
 
+TEST(KImageLightingTest, StretchesTheHistogramBetweenRareLevels) {
+  const auto stretch = [](KInt32 highPercent, auto levelAt) {
+    Bytes levels;
+    for (int i = 0; i < 1000; i++) levels.push_back(KUInt8(levelAt(i)));
+    const KRef<KImage> image = ImageOf(kpfGrayscale8U, 1000, 1, levels);
+    EXPECT_EQ(KImageStretchHistogram(image, highPercent), 0);
+    return Bytes(image->Row(0), image->Row(0) + 1000);
+  };
+  const Bytes two = stretch(5, [](int i) { return i < 500 ? 100 : 200; });
+  EXPECT_EQ(two[0], 3);  // between 99 and 201
+  EXPECT_EQ(two[999], 253);
+  // Ten pixels are one in a hundred, and fifty are five.
+  const Bytes cut = stretch(5, [](int i) { return i < 10 ? 20 : i < 950 ? 100 + i % 11 : 220; });
+  EXPECT_EQ(cut[0], 0);
+  EXPECT_EQ(cut[11], 255 / 12);  // 99 is still rare, and so is 111
+  EXPECT_EQ(cut[999], 255);
+  EXPECT_EQ(stretch(5, [](int i) { return i % 3 * 100 + i % 3 / 2 * 55; })[1], 100);  // 0 to 255 already
+}
+
 TEST(KImageLightingTest, AgreesWithTheDefinitions) {
   const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 23, 11);
   for (const KInt32 window : {1, 4, 23}) {

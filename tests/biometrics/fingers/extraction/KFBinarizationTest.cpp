@@ -1,6 +1,6 @@
-#include "biometrics/fingers/extraction/KFBinarization.h"
+#include "biometrics/fingers/pixels/KFBinarization.h"
 
-#include "biometrics/fingers/extraction/KFContrast.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/extraction/KFForeground.h"
 #include "biometrics/fingers/extraction/KFOrientation.h"
 #include "biometrics/fingers/extraction/KFRidgeSmoothing.h"

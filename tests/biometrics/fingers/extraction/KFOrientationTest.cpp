@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "biometrics/fingers/extraction/KFContrast.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/extraction/KFForeground.h"
+#include "biometrics/fingers/pixels/KRowImageMasks.h"
 #include "tests/biometrics/fingers/pixels/KFTestImage.h"
 
 namespace {

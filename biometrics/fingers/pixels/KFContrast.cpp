@@ -1,9 +1,8 @@
-#include "biometrics/fingers/extraction/KFContrast.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "biometrics/fingers/pixels/KFWindowRows.h"
 #include "core/base/KVectorised.h"
 
 K_VECTORISED static void FindDeviations(const KUInt8* values, const KUInt8* means, KInt32 width,
@@ -21,20 +20,20 @@ K_VECTORISED static void Stretch(const KUInt8* values, const KUInt8* deviations,
   }
 }
 
-KResult KFBoxMean(KFWorkImage& image, KInt32 radius) {
+KResult KFBoxMean(KFPart image, KInt32 radius, KFMeans means) {
   KFWindowRows rows;
-  K_TRY(rows.Init(image, radius));
+  K_TRY(rows.Init(image, radius, means));
   const auto rowAt = [&](KInt32 y) { return image[y]; };
   for (KInt32 y = 0; y < image.Height(); y++) std::memcpy(image[y], rows.NextMeans(rowAt), image.Width());
   return 0;
 }
 
-KResult KFMean3x3(KFWorkImage& image) { return KFBoxMean(image, 1); }
+KResult KFMean3x3(KFPart image) { return KFBoxMean(image, 1); }
 
-KResult KFNormalizeContrast(const KFWorkImage& image, KFWorkImage& mean, KInt32 radius) {
+KResult KFNormalizeContrast(KFConstPart image, KFPart mean, KInt32 radius, KFMeans means) {
   KFWindowRows rows;
   KListOf<KUInt8> deviations;
-  K_TRY(rows.Init(image, radius));
+  K_TRY(rows.Init(image, radius, means));
   K_TRY(deviations.SetCount(image.Width()));
   const auto deviationsAt = [&](KInt32 y) {
     FindDeviations(image[y], mean[y], image.Width(), deviations.begin());

@@ -1,9 +1,8 @@
-#include "biometrics/fingers/extraction/KFBinarization.h"
+#include "biometrics/fingers/pixels/KFBinarization.h"
 
 #include <algorithm>
 #include <numeric>
 
-#include "biometrics/fingers/pixels/KFWindowRows.h"
 #include "core/base/KVectorised.h"
 
 namespace {
@@ -13,14 +12,14 @@ KInt32 SumAround(const KUInt8* above, const KUInt8* row, const KUInt8* below, KI
          below[x + 1];
 }
 
-K_VECTORISED void TakeMajority(const KUInt8* above, const KUInt8* row, const KUInt8* below, KInt32 width,
+K_VECTORISED void TakeMajority(const KUInt8* above, const KUInt8* row, const KUInt8* below, KFColumns columns,
                                KUInt8* result) {
-  for (KInt32 x = 1; x < width - 1; x++)
+  for (KInt32 x = columns.first; x < columns.end; x++)
     result[x] = SumAround(above, row, below, x) >= 1152 ? kfNoRidge : kfRidge;
 }
 
-K_VECTORISED void MarkForeground(const KUInt8* orientation, KInt32 width, KUInt8* marks) {
-  for (KInt32 x = 1; x < width - 1; x++) marks[x] = !(orientation[x] & kfBackground);
+K_VECTORISED void MarkForeground(const KUInt8* orientation, KFColumns columns, KUInt8* marks) {
+  for (KInt32 x = columns.first; x < columns.end; x++) marks[x] = !(orientation[x] & kfBackground);
 }
 
 K_VECTORISED void MarkEdges(const KUInt8* above, const KUInt8* row, const KUInt8* below,
@@ -31,27 +30,26 @@ K_VECTORISED void MarkEdges(const KUInt8* above, const KUInt8* row, const KUInt8
   }
 }
 
-// A one for each pixel of a row that lies in the foreground, or at a ridge's edge in it. The image's own rim
-// never counts.
+// A one for each pixel of a row that lies in the foreground, or at a ridge's edge in it.
 class Marks {
  public:
-  Marks(const KFWorkImage& binary, const KFWorkImage& directions) : image(binary), orientation(directions) {}
+  Marks(KFConstPart binary, KFConstPart directions, KFRim rimKind = KFRim::Skipped)
+      : image(binary), orientation(directions), rim(rimKind == KFRim::Skipped) {}
 
   const KUInt8* Foreground(KInt32 y) {
-    if (IsAtRim(y)) return nothing;
-    MarkForeground(orientation[y], image.Width(), foreground);
+    if (y < rim || y >= image.Height() - rim) return nothing;
+    MarkForeground(orientation[y], {rim, image.Width() - rim}, foreground);
     return foreground;
   }
   const KUInt8* Edges(KInt32 y) {
-    if (IsAtRim(y)) return nothing;
+    if (y == 0 || y == image.Height() - 1) return nothing;
     MarkEdges(image[y - 1], image[y], image[y + 1], orientation[y], image.Width(), edges);
     return edges;
   }
 
  private:
-  bool IsAtRim(KInt32 y) const { return y == 0 || y == image.Height() - 1; }
-
-  const KFWorkImage &image, &orientation;
+  const KFConstPart image, orientation;
+  const KInt32 rim;
   KUInt8 nothing[kfMaxWorkLength] = {}, foreground[kfMaxWorkLength] = {}, edges[kfMaxWorkLength] = {};
 };
 
@@ -82,6 +80,39 @@ K_VECTORISED void Binarize(Means means, const KUInt8* density, const KFAdaptiveW
   }
 }
 
+// Of the pixels around which there are others of the area.
+template <class ColumnsAt>
+KUInt8 FindEdgeShare(const KFWorkImage& image, const KFWorkImage& orientation, KFColumns rows,
+                     ColumnsAt columnsAt) {
+  Marks marks(image, orientation);
+  KInt64 pixels = 0, atEdge = 0;
+  for (KInt32 y = rows.first + 1; y < rows.end - 1; y++) {
+    const KFColumns columns = columnsAt(y);
+    if (columns.end - columns.first < 3) continue;
+    const auto count = [=](const KUInt8* row) {
+      return std::accumulate(row + columns.first + 1, row + columns.end - 1, 0);
+    };
+    pixels += count(marks.Foreground(y));
+    atEdge += count(marks.Edges(y));
+  }
+  return pixels ? KUInt8(atEdge * 255 / pixels) : 0;
+}
+
+template <class ColumnsAt>
+KResult TakeMajorities(KFWorkImage& image, KFColumns rows, ColumnsAt columnsAt) {
+  KListOf<KUInt8> above, row;  // as they were
+  for (KListOf<KUInt8>* values : {&above, &row}) K_TRY(values->SetCount(image.Width()));
+  for (KInt32 y = rows.first; y < rows.end; y++) {
+    const KFColumns columns = columnsAt(y);
+    std::copy_n(image[y], image.Width(), row.begin());
+    std::fill(image[y] + columns.first, image[y] + std::max(columns.first, columns.end), kfNoRidge);
+    if (y > rows.first && y < rows.end - 1)
+      TakeMajority(above.begin(), row.begin(), image[y + 1], {columns.first + 1, columns.end - 1}, image[y]);
+    std::swap(above, row);
+  }
+  return 0;
+}
+
 }  // namespace
 
 KResult KFBinarizeTwoMeans(const KFWorkImage& image, KInt32 radius1, KInt32 radius2, KFWorkImage& result) {
@@ -98,8 +129,8 @@ KResult KFBinarizeTwoMeans(const KFWorkImage& image, KInt32 radius1, KInt32 radi
   return 0;
 }
 
-KResult KFEdgeDensity(KFWorkImage& image, const KFWorkImage& orientation, KInt32 radius) {
-  Marks marks(image, orientation);
+KResult KFEdgeDensity(KFPart image, KFConstPart orientation, KInt32 radius, KFRim rim) {
+  Marks marks(image, orientation, rim);
   KFWindowRows foregroundRows, edgeRows;
   K_TRY(foregroundRows.Init(image, radius));
   K_TRY(edgeRows.Init(image, radius));
@@ -115,21 +146,34 @@ KResult KFEdgeDensity(KFWorkImage& image, const KFWorkImage& orientation, KInt32
 }
 
 KUInt8 KFRidgeEdgeShare(const KFWorkImage& image, const KFWorkImage& orientation) {
-  Marks marks(image, orientation);
-  const auto count = [&](const KUInt8* row) { return std::accumulate(row, row + image.Width(), 0); };
-  KInt64 pixels = 0, atEdge = 0;
-  for (KInt32 y = 0; y < image.Height(); y++) {
-    pixels += count(marks.Foreground(y));
-    atEdge += count(marks.Edges(y));
-  }
-  return pixels ? KUInt8(atEdge * 255 / pixels) : 0;
+  return FindEdgeShare(image, orientation, {0, image.Height()}, [&](KInt32) {
+    return KFColumns{0, image.Width()};
+  });
 }
 
-KResult KFBinarizeAdaptive(KFWorkImage& image, const KFWorkImage& density, const KFAdaptiveWindows& windows) {
+KUInt8 KRowImageEdgeShare(const KFWorkImage& image, const KFWorkImage& direction, const KRowImageArea& area) {
+  return FindEdgeShare(image, direction, {area.band.first, area.band.end},
+                       [&](KInt32 y) { return area.band.columns[y]; });
+}
+
+KResult KFBinarize(KFPart image, KInt32 radius, KFMeans means) {
+  KFWindowRows rows;
+  K_TRY(rows.Init(image, radius, means));
+  const auto rowAt = [&](KInt32 y) { return image[y]; };
+  for (KInt32 y = 0; y < image.Height(); y++) {
+    const KUInt8* mean = rows.NextMeans(rowAt);
+    KUInt8* value = image[y];
+    for (KInt32 x = 0; x < image.Width(); x++) value[x] = value[x] >= mean[x] ? kfNoRidge : kfRidge;
+  }
+  return 0;
+}
+
+KResult KFBinarizeAdaptive(KFPart image, KFConstPart density, const KFAdaptiveWindows& windows,
+                           KFMeans means) {
   KFWindowRows smallRows, mediumRows, largeRows;
-  K_TRY(smallRows.Init(image, windows.smallRadius));
-  K_TRY(mediumRows.Init(image, windows.mediumRadius));
-  K_TRY(largeRows.Init(image, windows.largeRadius));
+  K_TRY(smallRows.Init(image, windows.smallRadius, means));
+  K_TRY(mediumRows.Init(image, windows.mediumRadius, means));
+  K_TRY(largeRows.Init(image, windows.largeRadius, means));
   const auto rowAt = [&](KInt32 y) { return image[y]; };
   for (KInt32 y = 0; y < image.Height(); y++)
     Binarize({smallRows.NextMeans(rowAt), mediumRows.NextMeans(rowAt), largeRows.NextMeans(rowAt)},
@@ -138,16 +182,12 @@ KResult KFBinarizeAdaptive(KFWorkImage& image, const KFWorkImage& density, const
 }
 
 KResult KFMajority3x3(KFWorkImage& image) {
-  const KInt32 width = image.Width(), height = image.Height();
-  KListOf<KUInt8> above, row;  // as they were
-  for (KListOf<KUInt8>* values : {&above, &row}) K_TRY(values->SetCount(width));
-  for (KInt32 y = 0; y < height; y++) {
-    std::copy_n(image[y], width, row.begin());
-    std::fill_n(image[y], width, kfNoRidge);
-    if (y > 0 && y < height - 1) TakeMajority(above.begin(), row.begin(), image[y + 1], width, image[y]);
-    std::swap(above, row);
-  }
-  return 0;
+  return TakeMajorities(image, {0, image.Height()}, [&](KInt32) { return KFColumns{0, image.Width()}; });
+}
+
+KResult KRowImageMajority3x3(KFWorkImage& image, const KRowImageArea& area) {
+  return TakeMajorities(image, {area.band.first, area.band.end},
+                        [&](KInt32 y) { return area.band.columns[y]; });
 }
 
 void KFWeightedMajority3x3(const KFWorkImage& source, KFWorkImage& target) {

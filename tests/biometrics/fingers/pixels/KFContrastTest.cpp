@@ -1,4 +1,4 @@
-#include "biometrics/fingers/extraction/KFContrast.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 
 #include "tests/biometrics/fingers/pixels/KFTestImage.h"
 
