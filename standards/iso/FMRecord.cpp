@@ -2,6 +2,7 @@
 
 #include "core/object/KType.h"
 #include "standards/iso/FmrBytes.h"
+#include "standards/iso/FmrXml.h"
 
 namespace {
 
@@ -120,6 +121,8 @@ KResult FMRecordCreateFromMemory(const void* pBuffer, KSizeType bufferSize, Bdif
   K_NOT_NULL(phRecord);
   K_NOT_NULL(pBuffer);
   K_VALID_ENUM(encodingType);
+  if (encodingType == BdifEncoding::Xml)
+    return FMRecordReadFromXml(pBuffer, bufferSize, standard, flags, pSize, phRecord);
   BdifReader io(pBuffer, bufferSize, flags);
   const KResult result = FMRecordRead(io, standard, phRecord);
   if (pSize) *pSize = KSizeType(io.at - static_cast<const KUInt8*>(pBuffer));

@@ -6,22 +6,11 @@
 #include "core/base/KFormat.h"
 #include "standards/iso/FmrBytes.h"
 #include "standards/iso/FmrFeatureBytes.h"
+#include "standards/iso/FmrOwnFields.h"
 
 namespace {
 
-enum BlockType : KUInt16 {
-  RidgeCounts = 0x0001,
-  CoresAndDeltas = 0x0002,
-  Curvatures = 0x0101,
-  Gs = 0x0102,
-  BlockOrientations = 0x0103,
-  FingerQuality = 0x0104,
-  FingerG = 0x0105,
-  SubRecordQuality = 0x0106,
-  PossiblePositions = 0x0107,
-  FourNeighborExtras = 0x0108,
-  EightNeighborExtras = 0x0109,
-};
+constexpr KUInt16 ridgeCountsType = 0x0001, coresAndDeltasType = 0x0002;  // beside those of own fields
 
 bool UsesDrovaneFields(KUInt32 flags, const FmrFingerView& view, const FMRecord& record, bool isWriting) {
   if (flags & FMRFV_SKIP_DROVANE_FIELDS) return false;
@@ -50,41 +39,25 @@ KResult ReadCoresAndDeltas(BdifReader& io, FmrFingerView& view) {
 
 // ---- What this system adds ----
 
-KResult ReadBytes(BdifReader& io, KSizeType count, KListOf<KUInt8>& bytes, const KWChar* message) {
-  K_TRY(io.Require(io.Rest() == count, message));
-  K_TRY(bytes.AddRange({io.at, count}));
-  io.at += count;
-  return 0;
-}
+constexpr FmrOwnFieldsTexts ownTexts = {
+    {u"FmrFingerView saved and expected drovane curvature data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane g data lengths do not match"},
+    {u"FmrFingerView saved drovane bo data length is less than expected",
+     u"FmrFingerView saved drovane bo width or height value is invalid",
+     u"FmrFingerView saved and expected drovane bo data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane finger quality data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane finger G data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane sub-record quality data lengths do not match"},
+    {u"FmrFingerView saved drovane possible positions data length is larger than expected"},
+    {u"FmrFingerView saved drovane minutiae four neighbors data size is larger than expected", nullptr,
+     u"FmrFingerView saved drovane minutiae four neighbors data size does not match expected"},
+    {u"FmrFingerView saved drovane minutiae eight neighbors data size is larger than expected", nullptr,
+     u"FmrFingerView saved drovane minutiae eight neighbors data size does not match expected"},
+};
 
-KResult ReadMinutiaBytes(BdifReader& io, const FmrFingerView& view, FmrMinutiaBytes& bytes,
-                         const KWChar* message) {
-  K_TRY(ReadBytes(io, KSizeType(view.minutiae.count), bytes.values, message));
-  bytes.isPresent = true;
-  return 0;
-}
-
-KResult ReadByte(BdifReader& io, KInt32& value, const KWChar* message) {
-  K_TRY(io.Require(io.Rest() == 1, message));
-  value = KInt32(io.Take(1));
-  return 0;
-}
-
-KResult ReadBlockOrientations(BdifReader& io, FmrDrovaneFields& fields) {
-  constexpr KInt32 maxSize = 128;
-  constexpr KWChar otherLength[] = u"FmrFingerView saved and expected drovane bo data lengths do not match";
-  K_TRY(io.Require(io.Rest() >= 2, u"FmrFingerView saved drovane bo data length is less than expected"));
-  const KInt32 width = KInt32(io.Take(1)) + 1, height = KInt32(io.Take(1)) + 1;
-  K_TRY(io.Require(width <= maxSize && height <= maxSize,
-                   u"FmrFingerView saved drovane bo width or height value is invalid"));
-  KSizeType consumed;
-  K_TRY(fields.blockOrientations.SetCount(width * height));
-  K_TRY(KFRecordUnpackBlockMap(io.at, io.Rest(), width, height, fields.blockOrientations.begin(), &consumed));
-  K_TRY(io.Require(consumed == io.Rest(), otherLength));
-  io.at = io.end;
-  fields.orientationsWidth = width;
-  fields.orientationsHeight = height;
-  return 0;
+KResult ReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field) {
+  K_TRY(FmrReadOwnField(io, view, field, ownTexts));
+  return io.Require(io.Rest() == 0, ownTexts[field - fofFirst].rest);
 }
 
 KResult WriteBlockOrientations(BdifWriter& io, const FmrDrovaneFields& fields) {
@@ -96,63 +69,7 @@ KResult WriteBlockOrientations(BdifWriter& io, const FmrDrovaneFields& fields) {
   return io.Bytes(packed.Span().first(size));
 }
 
-KResult ReadExtras(BdifReader& io, const FmrFingerView& view, FmrNeighbors& neighbors, const KWChar* tooLong,
-                   const KWChar* otherLength) {
-  const KSizeType count = io.Rest() / 3;
-  K_TRY(io.Require(count <= KSizeType(neighbors.slotCount * view.minutiae.count), tooLong));
-  K_TRY(io.Require(io.Rest() % 3 == 0, otherLength));
-  while (io.Rest() > 0) {
-    const KInt32 minutia = KInt32(io.Take(1)), neighbor = KInt32(io.Take(1));
-    K_TRY(neighbors.extras.Add({minutia, neighbor, KUInt8(io.Take(1))}));
-  }
-  return 0;
-}
-
 // ---- Blocks ----
-
-KResult ReadBlock(BdifReader& io, FmrFingerView& view, BlockType type) {
-  FmrDrovaneFields& own = view.drovane;
-  switch (type) {
-    case RidgeCounts:
-      break;  // two blocks of one type
-    case CoresAndDeltas:
-      return ReadCoresAndDeltas(io, view);
-    case Curvatures:
-      return ReadMinutiaBytes(
-          io, view, view.minutiae.curvatures,
-          u"FmrFingerView saved and expected drovane curvature data lengths do not match");
-    case Gs:
-      return ReadMinutiaBytes(io, view, view.minutiae.gs,
-                              u"FmrFingerView saved and expected drovane g data lengths do not match");
-    case BlockOrientations:
-      return ReadBlockOrientations(io, own);
-    case FingerQuality:
-      return ReadByte(io, own.fingerQuality,
-                      u"FmrFingerView saved and expected drovane finger quality data lengths do not match");
-    case FingerG:
-      return ReadByte(io, own.fingerG,
-                      u"FmrFingerView saved and expected drovane finger G data lengths do not match");
-    case SubRecordQuality:
-      return ReadByte(
-          io, own.subRecordQuality,
-          u"FmrFingerView saved and expected drovane sub-record quality data lengths do not match");
-    case PossiblePositions:
-      own.hasPossiblePositions = true;
-      return ReadBytes(io, std::min<KSizeType>(io.Rest(), 255), own.possiblePositions,
-                       u"FmrFingerView saved drovane possible positions data length is larger than expected");
-    case FourNeighborExtras:
-      return ReadExtras(
-          io, view, view.minutiae.fourNeighbors,
-          u"FmrFingerView saved drovane minutiae four neighbors data size is larger than expected",
-          u"FmrFingerView saved drovane minutiae four neighbors data size does not match expected");
-    case EightNeighborExtras:
-      return ReadExtras(
-          io, view, view.minutiae.eightNeighbors,
-          u"FmrFingerView saved drovane minutiae eight neighbors data size is larger than expected",
-          u"FmrFingerView saved drovane minutiae eight neighbors data size does not match expected");
-  }
-  return 0;
-}
 
 // Some makers' lengths leave out the head of a block. Right is the reading that ends with the blocks.
 bool AreBlocks(BdifReader io, KInt32 headSize) {
@@ -169,20 +86,21 @@ class BlockReading {  // of an area: each block once, as long as one is still wa
  public:
   BlockReading(const BdifReader& io, const FmrFingerView& view, const FMRecord& r) : record(r) {
     if (!(io.flags & FMRFV_SKIP_RIDGE_COUNTS)) wantedMethods = 1 << 1 | 1 << 2;
-    if (!(io.flags & FMRFV_SKIP_CORES_AND_DELTAS)) wanted.push_back(CoresAndDeltas);
+    if (!(io.flags & FMRFV_SKIP_CORES_AND_DELTAS)) wanted.push_back(coresAndDeltasType);
     if (!UsesDrovaneFields(io.flags, view, record, false)) return;
-    const BlockType last = view.edition.version == fmr20 ? PossiblePositions : EightNeighborExtras;
-    for (KInt32 type = Curvatures; type <= last; type++) wanted.push_back(BlockType(type));
+    const KUInt16 last = view.edition.version == fmr20 ? fofPossiblePositions : fofLast;
+    for (KUInt16 type = fofFirst; type <= last; type++) wanted.push_back(type);
   }
 
   bool IsDone() const { return wanted.empty() && wantedMethods == 0; }
 
   KResult Read(BdifReader& io, FmrFingerView& view, KUInt16 type) {
-    if (type == RidgeCounts) return ReadMethod(io, view);
-    const auto place = std::ranges::find(wanted, BlockType(type));
+    if (type == ridgeCountsType) return ReadMethod(io, view);
+    const auto place = std::ranges::find(wanted, type);
     if (place == wanted.end()) return 0;
     wanted.erase(place);
-    return ReadBlock(io, view, BlockType(type));
+    return type == coresAndDeltasType ? ReadCoresAndDeltas(io, view)
+                                      : ReadOwnField(io, view, FmrOwnField(type));
   }
 
  private:
@@ -200,7 +118,7 @@ class BlockReading {  // of an area: each block once, as long as one is still wa
 
   const FMRecord& record;
   KInt32 wantedMethods = 0;  // of ridge counts, a bit each
-  std::vector<BlockType> wanted;
+  std::vector<KUInt16> wanted;
 };
 
 }  // namespace
@@ -227,25 +145,25 @@ KResult FmrExtendedDataBytes(BdifReader& io, FmrFingerView& view, const FMRecord
 KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FMRecord& record) {
   const FmrMinutiae& minutiae = view.minutiae;
   const FmrDrovaneFields& own = view.drovane;
-  const auto block = [&](bool isThere, BlockType type, auto body) {
+  const auto block = [&](bool isThere, KUInt16 type, auto body) {
     if (!isThere) return KResult(0);
-    K_TRY(io(KUInt16(type)));
+    K_TRY(io(type));
     return io.Part(KUInt16(), 2, nullptr, body);
   };
   const auto ridgeCounts = [&](KUInt8 method, const FmrNeighbors& neighbors) {
-    return block(neighbors.isPresent && !(io.flags & FMRFV_SKIP_RIDGE_COUNTS), RidgeCounts,
+    return block(neighbors.isPresent && !(io.flags & FMRFV_SKIP_RIDGE_COUNTS), ridgeCountsType,
                  [&](BdifWriter& to) {
                    K_TRY(to(method));
                    return FmrWriteRidgeCounts(to, view.edition.version, minutiae, neighbors);
                  });
   };
-  const auto bytes = [&](bool isThere, BlockType type, const KListOf<KUInt8>& values) {
+  const auto bytes = [&](bool isThere, KUInt16 type, const KListOf<KUInt8>& values) {
     return block(isThere, type, [&](BdifWriter& to) { return to.Bytes(values.Span()); });
   };
-  const auto byte = [&](BlockType type, KInt32 value) {
+  const auto byte = [&](KUInt16 type, KInt32 value) {
     return block(value >= 0, type, [&](BdifWriter& to) { return to(BdifIn<1>(value)); });
   };
-  const auto extras = [&](BlockType type, const FmrNeighbors& neighbors) {
+  const auto extras = [&](KUInt16 type, const FmrNeighbors& neighbors) {
     return block(neighbors.extras.count > 0, type, [&](BdifWriter& to) {
       for (const FmrExtraNeighbor& extra : neighbors.extras)
         K_TRY(to(BdifIn<1>(extra.minutia), BdifIn<1>(extra.neighbor), extra.ridgeCount));
@@ -256,19 +174,19 @@ KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FM
   K_TRY(ridgeCounts(1, minutiae.fourNeighbors));
   K_TRY(ridgeCounts(2, minutiae.eightNeighbors));
   K_TRY(block(view.cores.count + view.deltas.count > 0 && !(io.flags & FMRFV_SKIP_CORES_AND_DELTAS),
-              CoresAndDeltas, [&](BdifWriter& to) {
+              coresAndDeltasType, [&](BdifWriter& to) {
                 K_TRY(FmrWritePoints(to, view.edition.standard, view.cores));
                 return FmrWritePoints(to, view.edition.standard, view.deltas);
               }));
   if (!UsesDrovaneFields(io.flags, view, record, true)) return 0;
-  K_TRY(bytes(minutiae.curvatures.isPresent, Curvatures, minutiae.curvatures.values));
-  K_TRY(bytes(minutiae.gs.isPresent, Gs, minutiae.gs.values));
-  K_TRY(block(own.orientationsWidth > 0 && own.orientationsHeight > 0, BlockOrientations,
+  K_TRY(bytes(minutiae.curvatures.isPresent, fofCurvatures, minutiae.curvatures.values));
+  K_TRY(bytes(minutiae.gs.isPresent, fofGs, minutiae.gs.values));
+  K_TRY(block(own.orientationsWidth > 0 && own.orientationsHeight > 0, fofBlockOrientations,
               [&](BdifWriter& to) { return WriteBlockOrientations(to, own); }));
-  K_TRY(byte(FingerQuality, own.fingerQuality));
-  K_TRY(byte(FingerG, own.fingerG));
-  K_TRY(byte(SubRecordQuality, own.subRecordQuality));
-  K_TRY(bytes(own.hasPossiblePositions, PossiblePositions, own.possiblePositions));
-  K_TRY(extras(FourNeighborExtras, minutiae.fourNeighbors));
-  return extras(EightNeighborExtras, minutiae.eightNeighbors);
+  K_TRY(byte(fofFingerQuality, own.fingerQuality));
+  K_TRY(byte(fofFingerG, own.fingerG));
+  K_TRY(byte(fofSubRecordQuality, own.subRecordQuality));
+  K_TRY(bytes(own.hasPossiblePositions, fofPossiblePositions, own.possiblePositions));
+  K_TRY(extras(fofFourNeighborExtras, minutiae.fourNeighbors));
+  return extras(fofEightNeighborExtras, minutiae.eightNeighbors);
 }
