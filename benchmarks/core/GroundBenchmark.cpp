@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <mutex>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -32,6 +33,40 @@ static void TakeAndDropKRef(benchmark::State& state) {
   }
 }
 BENCHMARK(TakeAndDropKRef);
+
+struct Plain {
+  virtual ~Plain() = default;
+  std::atomic<void*> members[3] = {};
+};
+
+static void MakeSharedObject(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(std::make_shared<Plain>());
+}
+BENCHMARK(MakeSharedObject);
+
+static void CreateObject(benchmark::State& state) {
+  for (auto _ : state) {
+    KRef<KObject> object;
+    benchmark::DoNotOptimize(KCreate(object.Out()).code);
+  }
+}
+BENCHMARK(CreateObject);
+
+static void ThrowError(benchmark::State& state) {
+  for (auto _ : state) {
+    try {
+      throw std::runtime_error("IO error occurred");
+    } catch (const std::runtime_error& error) {
+      benchmark::DoNotOptimize(error.what());
+    }
+  }
+}
+BENCHMARK(ThrowError);
+
+static void ReportError(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(KErrorReportW(keIO, u"IO error occurred").code);
+}
+BENCHMARK(ReportError);
 
 static void LoadAtomic(benchmark::State& state) {
   std::atomic<void*> variable = &state;
