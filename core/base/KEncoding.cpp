@@ -279,7 +279,7 @@ KResult KEncodingGetPreamble(KEncoding encoding, void* pData, KSizeType dataSize
   const std::string_view preamble = codecs[int(encoding)].preamble;
   if (!preamble.empty()) K_NOT_NULL(pData);
   K_ARGUMENT(dataSize >= preamble.size(), dataSize, keArgument, "is insufficient");
-  std::memcpy(pData, preamble.data(), preamble.size());
+  preamble.copy(static_cast<char*>(pData), preamble.size());
   return KInt32(preamble.size());
 }
 

@@ -63,8 +63,7 @@ void KTraceSettings::Add(KTraceSettings&& more) {
 }
 
 KResult KTraceSettings::TakeValue(const KConfigurationReader& reader) {
-  const std::u16string_view section = reader.Section(), key = reader.Key();
-  const std::u16string value(reader.Value());
+  const std::u16string_view section = reader.Section(), key = reader.Key(), value = reader.Value();
   if (section.starts_with(listenerSections)) return TakeListenerValue(key, value);
   if (section == u"KTrace.Source") return TakeSourceValue(key, value);
   const auto set = key == u"AutoFlush"       ? KTraceSetAutoFlush

@@ -79,4 +79,5 @@ TEST(KEncodingTest, RecognisesMarks) {
   K_OK(KEncodingDetectFromPreamble("abc", 3, &length, &encoding));
   EXPECT_EQ(encoding, KEncoding::Default);
   EXPECT_EQ(length, 0);
+  EXPECT_EQ(KEncodingGetPreamble(KEncoding::Ascii, nullptr, 0), 0);
 }

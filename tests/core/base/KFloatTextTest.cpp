@@ -189,4 +189,6 @@ TEST(KFloatTextTest, GivesAndTakesDigits) {
   EXPECT_EQ(value, -0.05);
   K_FAILS("-12 digitsLength is to small", KDoubleGetDigits(1, digits, 15, &isNegative, &exponent));
   K_FAILS("-8 Value is either to small or to large", KDoubleFromDigits(digits, 1, 309, false, &value));
+  K_OK(KDoubleFromDigits(digits, 1, std::numeric_limits<KInt32>::min(), false, &value));
+  EXPECT_EQ(value, 0);
 }
