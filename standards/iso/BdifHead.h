@@ -11,6 +11,15 @@ struct BdifHead {
   const KWChar *tooShort, *beyondBuffer, *tooLong;  // said of the length; NULL: the error's own message
 };
 
+// What makes an object from memory: read(io) does. *pSize tells how far it came, also when it failed.
+KResult BdifReadMemory(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize,
+                       auto read) {
+  BdifReader io(pBuffer, bufferSize, flags);
+  const KResult result = read(io);
+  if (pSize) *pSize = KSizeType(io.at - static_cast<const KUInt8*>(pBuffer));
+  return result;
+}
+
 // The version has three digits. `blank` may stand for the first one when that is 0.
 KResult BdifHeadBytes(BdifReader& io, const BdifHead& head, KAChar blank, KVersion& version);
 KResult BdifHeadBytes(BdifWriter& io, const BdifHead& head, KAChar blank, const KVersion& version);

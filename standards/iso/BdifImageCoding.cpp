@@ -5,6 +5,7 @@
 #include "media/image/KImageReader.h"
 #include "media/image/KImageRotateFlip.h"
 #include "media/image/KImageWriter.h"
+#include "media/image/KPixelRange.h"
 
 KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer* phData) {
   KRef<KImageFormat> format;
@@ -19,14 +20,31 @@ KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer*
 
 KResult BdifImageDecode(HKBuffer hData, const BdifImageCoding& coding, KUInt32 flags, HKImage* phImage) {
   KRef<KImageFormat> format;
-  K_TRY(coding.getFormat(format.Out()));
+  if (coding.getFormat) K_TRY(coding.getFormat(format.Out()));
   const auto bytes = KBufferBytes(hData);
   return KImageCreateFromMemory(bytes.data(), bytes.size(), format, flags, nullptr, phImage);
 }
 
 KResult BdifImageGetUpright(HKImage hImage, HKImage* phUpright) {
+  constexpr KUInt32 maxLength = 0xFFFF;
   const KImageRotateFlipType transform = KImageRotateFlipTypeReduce(hImage->info->transform);
-  if (transform != KImageRotateFlipType::None) return KImageRotateFlip(hImage, transform, phUpright);
-  *phUpright = KRef<KImage>(hImage).Detach();
+  KRef<KImage> upright(hImage);
+  if (transform != KImageRotateFlipType::None) K_TRY(KImageRotateFlip(hImage, transform, upright.Out()));
+  if (upright->width > maxLength)
+    return KErrorReportW(keArgument, u"Specified hImage width is greater than K_USHORT_MAX");
+  if (upright->height > maxLength)
+    return KErrorReportW(keArgument, u"Specified hImage height is greater than K_USHORT_MAX");
+  *phUpright = upright.Detach();
   return 0;
+}
+
+KResult BdifImageCheckRange(HKImage hImage) {
+  KRef<KArray> minValue, maxValue;
+  KBoolean isMinDefault, isMaxDefault;
+  K_TRY(KImageGetMinValue(hImage, minValue.Out()));
+  K_TRY(KImageGetMaxValue(hImage, maxValue.Out()));
+  K_TRY(KPixelFormatIsDefaultMinValue(minValue, hImage->pixelFormat, &isMinDefault));
+  K_TRY(KPixelFormatIsDefaultMaxValue(maxValue, hImage->pixelFormat, &isMaxDefault));
+  if (isMinDefault && isMaxDefault) return 0;
+  return KErrorReportW(keArgument, u"Specified hImage has non-default min and max values");
 }

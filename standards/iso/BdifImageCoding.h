@@ -5,8 +5,8 @@
 #include "media/formats/jpeg2000/Jpeg2KLayout.h"
 #include "media/image/KImage.h"
 
-struct BdifImageCoding {  // and what a standard asks of the files
-  KResult (*getFormat)(HKImageFormat* phImageFormat);
+struct BdifImageCoding {                                         // and what a standard asks of the files
+  KResult (*getFormat)(HKImageFormat* phImageFormat) = nullptr;  // NULL: whatever the data are, to decode
   KInt32 jpegQuality = 0;
   Jpeg2KProfile jpeg2KProfile = Jpeg2KProfile::None;
 };
@@ -14,5 +14,6 @@ struct BdifImageCoding {  // and what a standard asks of the files
 KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer* phData);
 KResult BdifImageDecode(HKBuffer hData, const BdifImageCoding& coding, KUInt32 flags, HKImage* phImage);
 
-// Records have no place for a transform: the image as it is meant.
+// Records have no place for a transform, and 16 bits for width and height: the image as it is meant.
 KResult BdifImageGetUpright(HKImage hImage, HKImage* phUpright);
+KResult BdifImageCheckRange(HKImage hImage);  // of its values: records can't tell of another one

@@ -15,7 +15,8 @@ KResult Mend(BdifQualityBlock& block, BdifStandard standard, const BdifQualityMe
     block = {{kbqFailed, 0x0103, 1}};
     return 0;
   }
-  if (block.vendorId == nfiq1VendorId && block.algorithmId == nfiq1AlgorithmId) {
+  if (messages.invalidNfiq1Score && block.vendorId == nfiq1VendorId &&
+      block.algorithmId == nfiq1AlgorithmId) {
     if (block.score >= 1 && block.score <= 5) block.score = KUInt8(120 - 20 * block.score);
     if (block.score < kbqUnknown && (block.score == 0 || block.score % 20 != 0))
       return KErrorReportW(keFormat, messages.invalidNfiq1Score);

@@ -6,7 +6,7 @@
 #include "standards/iso/BdifQualityBlock.h"
 
 struct BdifQualityMessages {
-  const KWChar *invalidScore, *invalidNfiq1Score;
+  const KWChar *invalidScore, *invalidNfiq1Score = nullptr;  // only fingers have the latter
 };
 
 // Any number of blocks. Reading mends what early records and some makers leave out.

@@ -1,6 +1,7 @@
 #include "standards/iso/FMRecord.h"
 
 #include "core/object/KType.h"
+#include "standards/iso/BdifHead.h"
 #include "standards/iso/FmrBytes.h"
 #include "standards/iso/FmrXml.h"
 
@@ -123,10 +124,8 @@ KResult FMRecordCreateFromMemory(const void* pBuffer, KSizeType bufferSize, Bdif
   K_VALID_ENUM(encodingType);
   if (encodingType == BdifEncoding::Xml)
     return FMRecordReadFromXml(pBuffer, bufferSize, standard, flags, pSize, phRecord);
-  BdifReader io(pBuffer, bufferSize, flags);
-  const KResult result = FMRecordRead(io, standard, phRecord);
-  if (pSize) *pSize = KSizeType(io.at - static_cast<const KUInt8*>(pBuffer));
-  return result;
+  return BdifReadMemory(pBuffer, bufferSize, flags, pSize,
+                        [&](BdifReader& io) { return FMRecordRead(io, standard, phRecord); });
 }
 
 KResult FMRecordCreateFromBuffer(HKBuffer hBuffer, KUInt32 flags, BdifStandard standard, KSizeType* pSize,

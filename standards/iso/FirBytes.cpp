@@ -297,10 +297,8 @@ KResult FIRecordCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUIn
                                  BdifStandard standard, KSizeType* pSize, HFIRecord* phRecord) {
   K_NOT_NULL(phRecord);
   K_NOT_NULL(pBuffer);
-  BdifReader io(pBuffer, bufferSize, flags);
-  const KResult result = Read(io, standard, phRecord);
-  if (pSize) *pSize = KSizeType(io.at - static_cast<const KUInt8*>(pBuffer));
-  return result;
+  return BdifReadMemory(pBuffer, bufferSize, flags, pSize,
+                        [&](BdifReader& io) { return Read(io, standard, phRecord); });
 }
 
 KResult FIRecordCreateFromKBuffer(HKBuffer hBuffer, KUInt32 flags, BdifStandard standard, KSizeType* pSize,

@@ -4,7 +4,6 @@
 
 #include "media/formats/KResolution.h"
 #include "media/image/KImages.h"
-#include "media/image/KPixelRange.h"
 #include "standards/iso/BdifImageCoding.h"
 #include "standards/iso/FirRawPixels.h"
 
@@ -125,14 +124,7 @@ KResult CheckPixels(HKImage hImage, KVersion version, const FirImageSettings& se
     return Refuse(version == fir10
                       ? u"Specified hImage pixel format is not compatible with FIRecord settings"
                       : u"Specified hImage pixel format is not compatible with FirFingerView settings");
-  KRef<KArray> minValue, maxValue;
-  KBoolean isMinDefault, isMaxDefault;
-  K_TRY(KImageGetMinValue(hImage, minValue.Out()));
-  K_TRY(KImageGetMaxValue(hImage, maxValue.Out()));
-  K_TRY(KPixelFormatIsDefaultMinValue(minValue, hImage->pixelFormat, &isMinDefault));
-  K_TRY(KPixelFormatIsDefaultMaxValue(maxValue, hImage->pixelFormat, &isMaxDefault));
-  return isMinDefault && isMaxDefault ? KResult(0)
-                                      : Refuse(u"Specified hImage has non-default min and max values");
+  return BdifImageCheckRange(hImage);
 }
 
 // The view changes when all has gone well.
@@ -143,8 +135,6 @@ KResult SetImage(HFirFingerView hFingerView, const FIRecord* hRecord, HKImage hI
   KRef<KImage> upright, gray;
   KRef<KBuffer> data;
   K_TRY(BdifImageGetUpright(hImage, upright.Out()));
-  if (upright->width > maxNumber) return Refuse(u"Specified hImage width is greater than K_USHORT_MAX");
-  if (upright->height > maxNumber) return Refuse(u"Specified hImage height is greater than K_USHORT_MAX");
   if (upright->resolutionIsAspectRatio)
     return Refuse(
         u"hImage which has resolution specified as aspect ratio is not allowed for this record type");
