@@ -36,10 +36,9 @@ KResult KernelLayer::Transfer(KLayerFields& fields) {
   K_TRY(fields.Pair(stride));
   K_TRY(fields.Pair(dilation));
   K_TRY(fields(channelAxis));
-  const auto isPositive = [](const KLayerPair& pair) { return pair.y >= 1 && pair.x >= 1; };
-  if (!isPositive(kernel)) return KErrorReportW(keNotImplemented);
-  return isPositive(stride) && isPositive(dilation) && pad.y >= 0 && pad.x >= 0 && output >= 1 &&
-                 group >= 1 && output % group == 0
+  if (!kernel.IsAtLeast(1)) return KErrorReportW(keNotImplemented);
+  return KLayerIsKernelSound(kernel, stride, pad, dilation) && output >= 1 && group >= 1 &&
+                 output % group == 0
              ? KResult(0)
              : KErrorReportW(keFormat);
 }

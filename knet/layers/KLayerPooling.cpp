@@ -32,8 +32,7 @@ KResult KLayerPooling::Transfer(KLayerFields& fields) {
   K_TRY(fields.Pair(kernel));
   K_TRY(fields.Pair(stride));
   K_TRY(fields(isGlobal, rounding));
-  if (!isGlobal && (kernel.y < 1 || kernel.x < 1)) return KErrorReportW(keNotImplemented);
-  return stride.y >= 1 && stride.x >= 1 && pad.y >= 0 && pad.x >= 0 ? KResult(0) : KErrorReportW(keFormat);
+  return isGlobal || kernel.IsAtLeast(1) ? KResult(0) : KErrorReportW(keNotImplemented);
 }
 
 KResult KLayerPooling::ToString(HKString, HKString* phValue) {
@@ -72,6 +71,7 @@ KResult KLayerPooling::SetUp(KLayerRun& run) const {
     return KErrorReportW(keNotImplemented);
   K_ARGUMENT(method == methodMaximum || method == methodAverage, pLayer->method, keArgument, "is invalid");
   const KLayerPair size = isGlobal ? KLayerPair{bottom[2], bottom[3]} : kernel;
+  if (!KLayerIsKernelSound(size, stride, pad)) return KErrorReportW(keFormat);
   K_TRY(KLayerShapeImages(run, bottom[1], Windows{bottom[2], size.y, stride.y, pad.y}.Count(rounding),
                           Windows{bottom[3], size.x, stride.x, pad.x}.Count(rounding)));
   if (run.tops.count == 2) run.tops[1]->shape = run.tops[0]->shape;

@@ -115,6 +115,7 @@ TEST(KLayerTest, RefusesParametersThatMakeNoSense) {
       {KLayerType::Convolution, {4, 1, 0, 3, 3, 1, 0, 0, 1}, notImplemented},  // no such code of a pair
       {KLayerType::Convolution, {4, 1, 0, 1, 3, 1, 1, 0, 0, 1}, wrongFormat},  // a stride of 0
       {KLayerType::Convolution, {4, 1, 0, 1, 3, 3, 0, 0, 1}, wrongFormat},     // three groups of 4
+      {KLayerType::Convolution, {4, 1, 1, 4, 1, 3, 1, 0, 0, 1}, wrongFormat},  // a pad that hides the image
       {KLayerType::InnerProduct, {4, 1, 1, 1}, notImplemented},
       {KLayerType::Pooling, {0, 0, 0, 0, 0, 0}, notImplemented},
       {KLayerType::BatchNorm, {0, 0, 0}, notImplemented},
