@@ -1,12 +1,8 @@
 #include "biometrics/fingers/matching/KFMinutiaMatching.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
-
-#include "biometrics/model/KFVector.h"
 
 namespace {
 
@@ -25,38 +21,11 @@ constexpr KInt32 pairAngleWeight = (2 * pairAngleTolerance + 1282) / (4 * pairAn
 
 constexpr KInt32 Fold(KUInt8 difference) { return difference <= 128 ? difference : 256 - difference; }
 
-struct Turn {
-  KInt32 sine, cosine;  // times 16384
-};
-
-const std::array<Turn, 256> turns = [] {
-  std::array<Turn, 256> table;
-  for (int i = 0; i < 256; i++) {
-    const double angle = 2 * M_PI * i / 256;
-    table[KSizeType(i)] = {KInt32(std::lround(16384 * std::sin(angle))),
-                           KInt32(std::lround(16384 * std::cos(angle)))};
-  }
-  return table;
-}();
-
-KUInt8 DirectionOf(KInt32 dx, KInt32 dy) {
-  KInt32 width = std::abs(dx), height = std::abs(dy);
-  if (const KInt32 longer = std::max(width, height); longer > 255) {
-    width = KInt32((KInt64(width) * 255 + longer / 2) / longer);
-    height = KInt32((KInt64(height) * 255 + longer / 2) / longer);
-  }
-  return KFDirectionOf(dx, dy, kfVectors[KSizeType(height)][KSizeType(width)].direction);
-}
-
 KInt32 DistanceOf(KInt32 dx, KInt32 dy) {
   const KInt32 width = std::abs(dx), height = std::abs(dy);
   return width >= kfVectorLimit || height >= kfVectorLimit
              ? 255
              : kfVectors[KSizeType(height)][KSizeType(width)].distance;
-}
-
-KInt32 RoundedMean(KInt64 sum, KInt32 count) {
-  return KInt32((2 * sum + (sum < 0 ? -count : count)) / (2 * count));
 }
 
 // Eight minutiae at a time. Comparisons give -1 where they hold and 0 elsewhere.
@@ -229,7 +198,7 @@ KInt64 KFMinutiaMatching::CompareGeometry(KInt32* pCombinationCount) {
                    galleryY = gallery.y[b.gallery] - gallery.y[a.gallery];
       const KInt32 distanceGap = std::abs(DistanceOf(probeX, probeY) - DistanceOf(galleryX, galleryY));
       if (distanceGap > pairDistanceTolerance) continue;
-      const KUInt8 turn = KUInt8(DirectionOf(galleryX, galleryY) - DirectionOf(probeX, probeY));
+      const KUInt8 turn = KUInt8(KFDirectionOfLong(galleryX, galleryY) - KFDirectionOfLong(probeX, probeY));
       const KInt32 gap1 = Fold(KUInt8(turn - gallery.angle[a.gallery] + probe.angle[a.probe])),
                    gap2 = Fold(KUInt8(turn - gallery.angle[b.gallery] + probe.angle[b.probe]));
       if (gap1 > pairAngleTolerance || gap2 > pairAngleTolerance) continue;
@@ -246,35 +215,16 @@ KInt64 KFMinutiaMatching::CompareGeometry(KInt32* pCombinationCount) {
   return total;
 }
 
-// Where the gallery side must go to lie on the probe side.
 void KFMinutiaMatching::Describe(KfmPartDetails* pDetails) const {
+  KfmMatchedPoint points[size];
+  for (KInt32 n = 0; n < pairCount; n++) {
+    const KInt32 p = pairs[n].probe, g = pairs[n].gallery;
+    pDetails->pairs[n] = {p, g};
+    points[n] = {pProbe->x[p], pProbe->y[p], pGallery->x[g], pGallery->y[g],
+                 KUInt8(pProbe->angle[p] - pGallery->angle[g])};
+  }
   pDetails->pairCount = pairCount;
-  if (pairCount == 0) return;
-  KInt64 sumX = 0, sumY = 0, sines = 0, cosines = 0;
-  for (KInt32 n = 0; n < pairCount; n++) {
-    const Pair& pair = pairs[n];
-    pDetails->pairs[n] = {pair.probe, pair.gallery};
-    sumX += pGallery->x[pair.gallery];
-    sumY += pGallery->y[pair.gallery];
-    const Turn& turn = turns[KUInt8(pProbe->angle[pair.probe] - pGallery->angle[pair.gallery])];
-    sines += turn.sine;
-    cosines += turn.cosine;
-  }
-  pDetails->centerX = RoundedMean(sumX, pairCount);
-  pDetails->centerY = RoundedMean(sumY, pairCount);
-  pDetails->rotation = DirectionOf(KInt32(cosines), KInt32(sines));
-  const Turn& turn = turns[pDetails->rotation];
-  KInt64 shiftX = 0, shiftY = 0;
-  for (KInt32 n = 0; n < pairCount; n++) {
-    const KInt32 x = pGallery->x[pairs[n].gallery] - pDetails->centerX,
-                 y = pGallery->y[pairs[n].gallery] - pDetails->centerY;
-    shiftX +=
-        pProbe->x[pairs[n].probe] - (((x * turn.cosine - y * turn.sine + 8192) >> 14) + pDetails->centerX);
-    shiftY +=
-        pProbe->y[pairs[n].probe] - (((y * turn.cosine + x * turn.sine + 8192) >> 14) + pDetails->centerY);
-  }
-  pDetails->translationX = RoundedMean(shiftX, pairCount);
-  pDetails->translationY = RoundedMean(shiftY, pairCount);
+  static_cast<KfmAlignment&>(*pDetails) = KfmAlign({points, KSizeType(pairCount)});
 }
 
 void KFMinutiaMatching::Match(const KFMatchingSet& probe, const KFMatchingSet& gallery,

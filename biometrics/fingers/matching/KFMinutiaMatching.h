@@ -4,15 +4,13 @@
 #pragma once
 
 #include "biometrics/fingers/matching/KFMatchingSet.h"
+#include "biometrics/fingers/matching/KfmAlignment.h"
 
 struct KfmPair {
   KInt32 probeIndex, galleryIndex;
 };
 
-struct KfmPartDetails {
-  KInt32 centerX = 0, centerY = 0;  // of the matched minutiae
-  KUInt8 rotation = 0;              // of the gallery side onto the probe side, in 1/256 of a turn
-  KInt32 translationX = 0, translationY = 0;
+struct KfmPartDetails : KfmAlignment {
   KInt32 score = -1;             // -1: not compared
   KInt32 combinationCount = -1;  // how many couples of pairs bear each other out
   KInt32 pairCount = -1;
