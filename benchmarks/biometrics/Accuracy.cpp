@@ -1,5 +1,6 @@
 // How well fingers are told apart, and how fast. `benchmarks/accuracy FOLDER...` reads images named
-// FINGER_IMPRESSION; without a folder it draws 40 fingers, 4 times each.
+// FINGER_IMPRESSION; without a folder it draws 40 fingers, 4 times each. With --identify first, records are
+// prepared and compared as in a search among many.
 
 #include <algorithm>
 #include <atomic>
@@ -12,7 +13,9 @@
 #include <vector>
 
 #include "biometrics/fingers/extraction/KFExtractor.h"
+#include "biometrics/fingers/identification/KfmRecordMatching.h"
 #include "biometrics/fingers/matching/KFMatcher.h"
+#include "biometrics/model/KFRecordStorage.h"
 #include "core/object/KError.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "core/services/system/KPath.h"
@@ -24,10 +27,13 @@ struct Print {
   std::string finger;
   KInt32 impression;  // from 0
   std::function<KResult(HKImage*)> load;
-  KRef<KBuffer> record;  // NULL when nothing could be extracted
-  bool isPoor = false;   // default settings would ask for another impression
-  double seconds = 0;    // that the extraction took
+  KRef<KBuffer> record;                        // NULL when nothing could be extracted
+  bool isPoor = false;                         // default settings would ask for another impression
+  double seconds = 0;                          // that the extraction took
+  std::shared_ptr<KfmGalleryRecord> prepared;  // with --identify
 };
+
+using Matcher = std::function<KInt32(const Print&)>;  // of one probe
 
 struct Score {
   KInt32 value;
@@ -73,23 +79,48 @@ KResult Extract(Print& print) {
   return KObjectSaveToMemoryN(record, 0, print.record.Out());
 }
 
-KRef<KFMatcher> Prepare(const Print& probe) {
+Matcher MakeVerifier(const Print& probe) {
   KRef<KFMatcher> matcher;
   const KInt32 none = 0;
   const bool isReady = probe.record && KfmCreate(matcher.Out()) >= 0 &&
                        KfmSetParameter(matcher, kfmMatchingThreshold, &none) >= 0 &&
                        KfmIdentifyStart(matcher, probe.record->ptr, probe.record->size) >= 0;
-  return isReady ? matcher : nullptr;
+  return [=](const Print& gallery) {
+    KInt32 score = 0;
+    if (isReady && gallery.record)
+      (void)KfmIdentifyNext(matcher, gallery.record->ptr, gallery.record->size, nullptr, &score);
+    return score;
+  };
 }
 
-KInt32 Match(HKFMatcher hMatcher, const Print& gallery) {
-  KInt32 score = 0;
-  if (hMatcher && gallery.record)
-    (void)KfmIdentifyNext(hMatcher, gallery.record->ptr, gallery.record->size, nullptr, &score);
-  return score;
+KFMatchingParams matchingParams;
+
+KResult Prepare(Print& print) {
+  KRef<KFRecord> record;
+  KfmTurboRecord turbo;
+  print.prepared = std::make_shared<KfmGalleryRecord>();
+  K_TRY(KFRecordCreateFromMemory(print.record->ptr, print.record->size, 0, nullptr, record.Out()));
+  K_TRY(KfmTurboRecordFromRecord(matchingParams, record, {}, &turbo));
+  return KfmGalleryRecordCreate(matchingParams, turbo, print.prepared.get());
 }
 
-Result Measure(std::vector<Print>& prints) {
+Matcher MakeIdentifier(const Print& probe) {
+  KRef<KFRecord> record;
+  std::unique_ptr<KfmTurboData> turbo;
+  const bool isReady =
+      probe.record &&
+      KFRecordCreateFromMemory(probe.record->ptr, probe.record->size, 0, nullptr, record.Out()) >= 0 &&
+      KfmTurboDataPrepare(matchingParams, record, {}, &turbo) >= 0;
+  return [=, data = std::make_shared<KfmMatchingData>(),
+          prepared = std::shared_ptr<KfmTurboData>(std::move(turbo))](const Print& gallery) {
+    KInt32 score = 0;
+    if (isReady && gallery.record)
+      (void)KfmMatchTurboRecord(*data, matchingParams, *prepared, *gallery.prepared, 1, nullptr, &score);
+    return score;
+  };
+}
+
+Result Measure(std::vector<Print>& prints, bool identifies) {
   Result result;
   const KSizeType timedCount = std::min<KSizeType>(16, prints.size());
   for (KSizeType i = 0; i < timedCount; i++) {  // on one thread
@@ -98,12 +129,14 @@ Result Measure(std::vector<Print>& prints) {
   }
   OnAllCores(prints.size(), [&](KSizeType i) {
     if (!prints[i].record && Extract(prints[i]) < 0) prints[i].record = nullptr;
+    if (identifies && prints[i].record && Prepare(prints[i]) < 0) prints[i].record = nullptr;
   });
+  const auto makeMatcher = identifies ? MakeIdentifier : MakeVerifier;
 
   std::vector<std::vector<KInt32>> scores(prints.size(), std::vector<KInt32>(prints.size()));
   OnAllCores(prints.size(), [&](KSizeType i) {
-    const KRef<KFMatcher> matcher = Prepare(prints[i]);
-    for (KSizeType k = i + 1; k < prints.size(); k++) scores[i][k] = Match(matcher, prints[k]);
+    const Matcher match = makeMatcher(prints[i]);
+    for (KSizeType k = i + 1; k < prints.size(); k++) scores[i][k] = match(prints[k]);
   });
   for (KSizeType i = 0; i < prints.size(); i++) {
     result.poorCount += prints[i].isPoor;
@@ -116,11 +149,11 @@ Result Measure(std::vector<Print>& prints) {
   }
 
   const auto start = std::chrono::steady_clock::now();
-  const KRef<KFMatcher> matcher = Prepare(prints[0]);
+  const Matcher match = makeMatcher(prints[0]);
   KInt32 matchCount = 0;
   while (Seconds(start) < 0.5)
     for (const Print& print : prints) {
-      (void)Match(matcher, print);
+      (void)match(print);
       matchCount++;
     }
   result.matchesPerSecond = matchCount / Seconds(start);
@@ -205,10 +238,15 @@ std::vector<Print> DrawPrints() {
 }  // namespace
 
 int main(int argc, char** argv) {
+  const bool identifies = argc > 1 && std::string(argv[1]) == "--identify";
+  if (identifies) {
+    argc--;
+    argv++;
+  }
   PrintHeading();
   if (argc < 2) {
     std::vector<Print> prints = DrawPrints();
-    PrintRow("drawn", Measure(prints));
+    PrintRow("drawn", Measure(prints, identifies));
     return 0;
   }
   Result all;
@@ -221,7 +259,7 @@ int main(int argc, char** argv) {
                    error ? std::string(KStringViewA(error->message)).c_str() : "?");
       return 1;
     }
-    const Result result = Measure(prints);
+    const Result result = Measure(prints, identifies);
     const std::string folder(argv[i]);
     PrintRow(folder.substr(folder.find_last_of('/') + 1), result);
     all.genuine.insert(all.genuine.end(), result.genuine.begin(), result.genuine.end());

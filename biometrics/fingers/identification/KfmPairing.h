@@ -1,0 +1,95 @@
+// From candidates to pairs: which minutiae of two sets belong together, because they lie to each other alike
+// on both sides. Fingers and palms share it.
+
+#pragma once
+
+#include "biometrics/fingers/identification/KfmCandidates.h"
+
+struct KfmMatchedPair {
+  KInt32 probe, gallery;  // minutiae
+  KInt32 likeness;        // of their surroundings
+  KInt64 score;           // what other pairs add
+};
+
+struct KfmGeometryRules {  // for two pairs
+  KInt32 distanceTolerance, angleTolerance;
+  KInt32 scale = 100;  // from probe distances to those of the gallery, in percent
+};
+
+struct KfmCoupleGaps {  // between the relation of two minutiae and that of their partners
+  KInt32 distance = 0, direction = 0, opposite = 0;
+  bool areKnown = false;
+
+  KfmCoupleGaps(const KfmRelation& probe, const KfmRelation& gallery, KInt32 scale);
+  bool AreWithin(KInt32 distanceTolerance, KInt32 angleTolerance) const {
+    return areKnown && distance <= distanceTolerance && direction <= angleTolerance &&
+           opposite <= angleTolerance;
+  }
+};
+
+struct KfmRegistrationRules {  // for a pair beside the best one
+  KInt32 scale = 100;
+  bool isUsed = true, usesDirections = true;
+  bool roundsDistances = false;
+  KInt32 leastRatio = 8;  // of the distances' sum to their difference, where that is large
+};
+
+class KfmRotations {  // how much speaks for each rotation and those near it
+ public:
+  void Clear() { *this = {}; }
+  void Add(KUInt8 rotation, KInt64 value);
+  void HalveUpsideDown();
+  KInt32 First() const;  // the first and the last one of the strongest; -1: nothing speaks for any
+  KInt32 Last() const;
+
+ private:
+  KUInt32 bins[256] = {};
+};
+
+class KfmPairing {
+ public:
+  // The candidates, which are to be found next, are empty.
+  KResult Start(std::span<const KfmPoint> probe, std::span<const KfmPoint> gallery);
+  KfmCandidates* ProbeCandidates() const { return probeCandidates.begin(); }
+  KfmCandidates* GalleryCandidates() const { return galleryCandidates.begin(); }
+
+  // Keeps the pairs that are turned alike; the rotation is found first when it isn't known. One-sided pairs
+  // are the best for one of their minutiae only.
+  KResult Select(bool takesOneSided, KInt32* pRotation);
+  // Each pair counts by how many others bear it out. Gives the number of couples that do.
+  KInt32 CompareGeometry(const KfmGeometryRules& rules);
+  // Fills `output` with the pairs that are left, and gives the sum of their scores.
+  KResult Register(const KfmRegistrationRules& rules, KUInt8 rotation, bool putsReferenceFirst,
+                   KInt64* pScore);
+
+  std::span<const KfmPoint> probe, gallery;
+  KListOf<KfmMatchedPair> mutual, output;
+  KInt64 mutualLikeness;
+  bool hasUnknownTypes;
+  KfmRotations rotations;  // of the pairs, by what bears them out
+
+ private:
+  struct Support {  // of the best pair that a minutia is in
+    KInt64 value = 0;
+    KInt32 gallery = 0, probe = 0, likeness = 0;
+
+    auto operator<=>(const Support&) const = default;
+  };
+
+  KInt32 FindRotation() const;
+  static KInt32 Choose(const KfmCandidates& candidates, KUInt8 angle, const KfmPoint* others);
+  KResult AddOneSided();
+  KInt32 Weigh(const KfmMatchedPair& a, const KfmMatchedPair& b, const KfmGeometryRules& rules) const;
+  void Record(const KfmMatchedPair& pair);
+  bool AreTogether(const KfmMatchedPair& pair, const KfmRegistrationRules& rules, KUInt8 rotation) const;
+
+  KListOf<KfmCandidates> probeCandidates, galleryCandidates;
+  KListOf<KInt32> probeChoices, galleryChoices;  // candidates, too
+  KListOf<KfmMatchedPair> oneSided;
+  KListOf<Support> probeSupports, gallerySupports;
+  Support best;
+};
+
+// What a couple of pairs is worth when the types of their minutiae are looked at, too.
+KInt32 KfmWeighTypes(KInt32 weight, const KfmPoint& probe1, const KfmPoint& probe2, const KfmPoint& gallery1,
+                     const KfmPoint& gallery2);

@@ -1,0 +1,274 @@
+#include "biometrics/fingers/identification/KfmSymmetricNeighbors.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+using Level = KfmNeighborLevel;
+
+constexpr bool StoresNeighbors(Level level) { return level == Level::All || level == Level::Neighbors; }
+constexpr bool StoresRidgeCounts(Level level) { return level == Level::All || level == Level::RidgeCounts; }
+
+KfmPoint PointOf(const KfmCompactMinutia& m) {
+  return {KUInt16(m.x), KUInt16(m.y), KUInt8(m.type), KUInt8(m.angle)};
+}
+
+// ---- Writing ----
+
+struct WrittenLinks {  // of one pass
+  KListOf<KUInt8> neighbors, ridgeCounts, areMutual;
+
+  KResult Add(KUInt8 neighbor, KUInt8 ridgeCount, bool isMutual) {
+    K_TRY(neighbors.Add(neighbor));
+    K_TRY(ridgeCounts.Add(ridgeCount));
+    return areMutual.Add(isMutual);
+  }
+};
+
+class LinkFinder {
+ public:
+  explicit LinkFinder(std::span<KfmTurboMinutia> m) : minutiae(m) {}
+
+  KResult FindPrimary(WrittenLinks* pLinks) {
+    for (KSizeType i = 0; i < minutiae.size(); i++) {
+      KfmTurboMinutia& m = minutiae[i];
+      m.symmetricLinks = 0;
+      const KInt32 before = pLinks->neighbors.count;
+      for (KInt32 k = 0; k < kfmSectorCount; k++) {
+        const KUInt8 neighbor = m.primary[k];
+        if (neighbor == kfmNoNeighbor || Covers(i, k)) continue;
+        const KInt32 back = SectorBack(m, neighbor);
+        const KfmTurboMinutia& n = minutiae[neighbor];
+        bool isMutual;
+        if (n.primary[back] == i) {
+          isMutual = n.ridgeCounts[back] == m.ridgeCounts[k];
+          if (isMutual) m.symmetricLinks = KUInt8(m.symmetricLinks | 1 << k);
+          if (isMutual) Cover(neighbor, back);
+        } else {
+          isMutual = CoverSecondary(i, neighbor, back);
+        }
+        K_TRY(pLinks->Add(neighbor, m.ridgeCounts[k], isMutual));
+      }
+      m.linkCounts = KUInt8((pLinks->neighbors.count - before) << 4);
+    }
+    return 0;
+  }
+
+  KResult FindSecondary(WrittenLinks* pLinks) {
+    for (KSizeType i = 0; i < minutiae.size(); i++) {
+      KfmTurboMinutia& m = minutiae[i];
+      const KInt32 before = pLinks->neighbors.count;
+      for (KInt32 k = 0; k < kfmSectorCount; k++) {
+        const KUInt8 neighbor = m.secondary[k];
+        if (neighbor == kfmNoNeighbor || Covers(i, kfmSectorCount + k)) continue;
+        K_TRY(pLinks->Add(neighbor, 0, CoverSecondary(i, neighbor, SectorBack(m, neighbor))));
+      }
+      m.linkCounts = KUInt8(m.linkCounts | (pLinks->neighbors.count - before));
+    }
+    return 0;
+  }
+
+ private:
+  KInt32 SectorBack(const KfmTurboMinutia& m, KUInt8 neighbor) const {  // in which the neighbour sees it
+    return KfmRelate(PointOf(m), PointOf(minutiae[neighbor])).opposite >> 5;
+  }
+  bool Covers(KSizeType i, KInt32 slot) const { return covered[i] >> slot & 1; }
+  void Cover(KSizeType i, KInt32 slot) { covered[i] = KUInt16(covered[i] | 1 << slot); }
+  bool CoverSecondary(KSizeType i, KUInt8 neighbor, KInt32 sector) {
+    if (minutiae[neighbor].secondary[sector] != i) return false;
+    Cover(neighbor, kfmSectorCount + sector);
+    return true;
+  }
+
+  std::span<KfmTurboMinutia> minutiae;
+  KUInt16 covered[kfmMaxMinutiaCount] = {};  // slots that a link from the other side has filled
+};
+
+KResult PutCount(KListOf<KUInt8>& stream, KInt32 count) {
+  K_TRY(stream.Add(KUInt8(count >> 8)));
+  return stream.Add(KUInt8(count));
+}
+
+KResult PutRidgeCounts(KListOf<KUInt8>& stream, const KListOf<KUInt8>& counts) {
+  for (KInt32 i = 0; i < counts.count; i += 2)
+    K_TRY(stream.Add(KUInt8(counts[i] << 4 | (i + 1 < counts.count ? counts[i + 1] : 0))));
+  return 0;
+}
+
+KResult PutBits(KListOf<KUInt8>& stream, const KListOf<KUInt8>& bits) {
+  for (KInt32 i = 0; i < bits.count; i += 8) {
+    KUInt32 byte = 0;
+    for (KInt32 k = i; k < std::min(bits.count, i + 8); k++) byte |= KUInt32(bits[k]) << (7 - k % 8);
+    K_TRY(stream.Add(KUInt8(byte)));
+  }
+  return 0;
+}
+
+// ---- Reading ----
+
+// A nearer neighbour of the same sector makes the one that was there the secondary one.
+void SetPrimary(KfmNeighborRecord& record, KInt32 sector, KUInt8 distance, KUInt8 direction, KUInt8 opposite,
+                KUInt8 ridgeCount) {
+  if (record.Has(sector))
+    record.Set(kfmSectorCount + sector, record.distances[sector], record.directions[sector],
+               record.opposites[sector]);
+  record.Set(sector, distance, direction, opposite);
+  record.ridgeCounts[sector] = ridgeCount;
+}
+
+class StreamReader {
+ public:
+  explicit StreamReader(const KUInt8* p) : at(p) {}
+
+  KInt32 Count() {
+    at += 2;
+    return at[-2] << 8 | at[-1];
+  }
+  const KUInt8* Take(KInt32 size) { return std::exchange(at, at + size); }
+
+ private:
+  const KUInt8* at;
+};
+
+KUInt8 RidgeCountAt(const KUInt8* counts, KInt32 i) {
+  return KUInt8(i % 2 ? counts[i / 2] & 15 : counts[i / 2] >> 4);
+}
+bool BitAt(const KUInt8* bits, KInt32 i) { return bits[i / 8] << (i % 8) & 128; }
+
+// The links of one pass with what they stand for. All relations are found before any is used: they come from
+// a large table, and none has to wait for another.
+struct Links {
+  static constexpr KInt32 capacity = kfmMaxMinutiaCount * kfmSectorCount;
+
+  KInt32 count;
+  const KUInt8* neighbors;
+  KUInt8 owners[capacity + sizeof(KUInt64)];
+  KfmRelation relations[capacity];
+
+  void Find(std::span<const KfmCompactMinutia> minutiae, KInt32 countShift, const KfmPoint* points) {
+    KInt32 next = 0;
+    for (KSizeType i = 0; i < minutiae.size(); i++) {
+      const KUInt64 owner = i * 0x0101010101010101;  // as often as it may be needed
+      std::memcpy(owners + next, &owner, sizeof owner);
+      next += minutiae[i].linkCounts >> countShift & 15;
+    }
+    for (KInt32 i = 0; i < count; i++) relations[i] = KfmRelateNear(points[owners[i]], points[neighbors[i]]);
+  }
+};
+
+void ReadLinks(std::span<const KfmCompactMinutia> minutiae, const KUInt8* pStream, Level level,
+               KfmGallerySubRecord& subRecord) {
+  StreamReader in(pStream);
+  Links primary, secondary;
+  primary.count = in.Count();
+  secondary.count = in.Count();
+  primary.neighbors = in.Take(primary.count);
+  const KUInt8* ridgeCounts = level == Level::All ? in.Take((primary.count + 1) / 2) : nullptr;
+  secondary.neighbors = in.Take(secondary.count);
+  const KUInt8 *areMutual = in.Take((primary.count + 7) / 8),
+               *areMutual2 = in.Take((secondary.count + 7) / 8);
+  primary.Find(minutiae, 4, subRecord.points);
+  secondary.Find(minutiae, 0, subRecord.points);
+
+  KfmNeighborRecord* records = subRecord.neighbors;
+  std::memset(records, 0, minutiae.size() * sizeof *records);
+  for (KInt32 i = 0; i < primary.count; i++) {
+    const KfmRelation& r = primary.relations[i];
+    const KUInt8 ridgeCount = ridgeCounts ? RidgeCountAt(ridgeCounts, i) : KUInt8(0);
+    SetPrimary(records[primary.owners[i]], r.direction >> 5, r.distance, r.direction, r.opposite, ridgeCount);
+    if (!BitAt(areMutual, i)) continue;
+    KfmNeighborRecord& other = records[primary.neighbors[i]];
+    const KInt32 back = r.opposite >> 5;
+    if (other.Has(back) && other.distances[back] <= r.distance)
+      other.Set(kfmSectorCount + back, r.distance, r.opposite, r.direction);
+    else
+      SetPrimary(other, back, r.distance, r.opposite, r.direction, ridgeCount);
+  }
+  for (KInt32 i = 0; i < secondary.count; i++) {
+    const KfmRelation& r = secondary.relations[i];
+    records[secondary.owners[i]].Set(kfmSectorCount + (r.direction >> 5), r.distance, r.direction,
+                                     r.opposite);
+    if (BitAt(areMutual2, i))
+      records[secondary.neighbors[i]].Set(kfmSectorCount + (r.opposite >> 5), r.distance, r.opposite,
+                                          r.direction);
+  }
+}
+
+// The neighbours are known already. What came with a link from the other side is not stored again.
+void ReadRidgeCounts(std::span<KfmTurboMinutia> minutiae, const KUInt8* pStream) {
+  const KUInt8* counts = pStream + 2;
+  KUInt8 covered[kfmMaxMinutiaCount] = {};
+  KInt32 next = 0;
+  for (KSizeType i = 0; i < minutiae.size(); i++)
+    for (KInt32 k = 0; k < kfmSectorCount; k++) {
+      KfmTurboMinutia& m = minutiae[i];
+      const KUInt8 n = m.primary[k];
+      if (n == kfmNoNeighbor || covered[i] >> k & 1) continue;
+      m.ridgeCounts[k] = RidgeCountAt(counts, next++);
+      if (!(m.symmetricLinks >> k & 1)) continue;
+      const KInt32 back = KfmRelate(PointOf(m), PointOf(minutiae[n])).opposite >> 5;
+      minutiae[n].ridgeCounts[back] = m.ridgeCounts[k];
+      covered[n] = KUInt8(covered[n] | 1 << back);
+    }
+}
+
+void LoadPoint(const KfmCompactMinutia& m, KInt32 i, KfmGallerySubRecord& subRecord) {
+  subRecord.points[i] = PointOf(m);
+  subRecord.curvatures[i] = m.curvature;
+  subRecord.gs[i] = m.g;
+}
+
+}  // namespace
+
+KResult SymmNeighsCompression(std::span<KfmTurboMinutia> minutiae, KfmNeighborLevel level,
+                              KListOf<KUInt8>* pStream) {
+  K_NOT_NULL(pStream);
+  K_TRY(pStream->Clear());
+  if (level == Level::Nothing) return 0;
+  LinkFinder finder(minutiae);
+  WrittenLinks primary, secondary;
+  K_TRY(finder.FindPrimary(&primary));
+  K_TRY(PutCount(*pStream, primary.neighbors.count));
+  if (!StoresNeighbors(level)) return PutRidgeCounts(*pStream, primary.ridgeCounts);
+  K_TRY(finder.FindSecondary(&secondary));
+  K_TRY(PutCount(*pStream, secondary.neighbors.count));
+  K_TRY(pStream->AddRange(primary.neighbors.Span()));
+  if (StoresRidgeCounts(level)) K_TRY(PutRidgeCounts(*pStream, primary.ridgeCounts));
+  K_TRY(pStream->AddRange(secondary.neighbors.Span()));
+  K_TRY(PutBits(*pStream, primary.areMutual));
+  return PutBits(*pStream, secondary.areMutual);
+}
+
+void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality) {
+  count = KInt32(minutiae.size());
+  quality = subRecordQuality;
+  for (KInt32 i = 0; i < count; i++) LoadPoint(minutiae[KSizeType(i)], i, *this);
+  for (KInt32 i = 0; i < count; i++) {
+    const KfmTurboMinutia& m = minutiae[KSizeType(i)];
+    for (KInt32 k = 0; k < kfmNeighborCount; k++) {
+      const KUInt8 neighbor = k < kfmSectorCount ? m.primary[k] : m.secondary[k - kfmSectorCount];
+      KfmRelation relation;
+      if (neighbor != kfmNoNeighbor) relation = KfmRelate(points[i], points[neighbor]);
+      neighbors[i].Set(k, relation.AreNeighbors() ? relation.distance : KUInt8(0), relation.direction,
+                       relation.opposite);
+    }
+    std::ranges::copy(m.ridgeCounts, neighbors[i].ridgeCounts);
+  }
+}
+
+void KfmExpandSubRecord(std::span<const KfmCompactMinutia> minutiae, const KUInt8* pStream,
+                        KfmNeighborLevel level, KUInt8 quality, KfmGallerySubRecord* pSubRecord) {
+  if (StoresNeighbors(level)) {
+    pSubRecord->count = KInt32(minutiae.size());
+    pSubRecord->quality = quality;
+    for (KInt32 i = 0; i < pSubRecord->count; i++) LoadPoint(minutiae[KSizeType(i)], i, *pSubRecord);
+    return ReadLinks(minutiae, pStream, level, *pSubRecord);
+  }
+  KfmTurboMinutia whole[kfmMaxMinutiaCount];
+  for (KSizeType i = 0; i < minutiae.size(); i++) whole[i] = {minutiae[i], {}, {}, {}};
+  const std::span<KfmTurboMinutia> expanded(whole, minutiae.size());
+  KfmComputeSectorNeighbors(expanded);
+  if (StoresRidgeCounts(level)) ReadRidgeCounts(expanded, pStream);
+  pSubRecord->Load(expanded, quality);
+}

@@ -1,0 +1,69 @@
+#include "biometrics/fingers/identification/KfmCandidates.h"
+
+#include "tests/biometrics/fingers/identification/KfmTestRecords.h"
+
+namespace {
+
+struct Found {
+  KfmCandidates probe[kfmMaxMinutiaCount] = {}, gallery[kfmMaxMinutiaCount] = {};
+
+  Found(KfmFindCandidatesProc find, const KfmTurboSubRecord& p, const KfmGallerySubRecord& g,
+        const KfmSearchRules& rules) {
+    find(p, g, rules, probe, gallery);
+  }
+  std::vector<KInt32> All() const {
+    std::vector<KInt32> all;
+    for (const auto& side : {std::span(probe), std::span(gallery)})
+      for (const KfmCandidates& c : side) all.insert(all.end(), {c.first, c.second});
+    return all;
+  }
+};
+
+constexpr KfmSearchRules standard{16, 16, 17, 30, 40};
+
+}  // namespace
+
+TEST(KfmCandidatesTest, EveryVariantFindsTheSame) {
+  std::vector<KfmSearchRules> cases(9, standard);
+  cases[1].usesCurvatures = false;
+  cases[2].usesRidgeCounts = false;
+  cases[3].rotation = 0;
+  cases[4].rotation = 200;
+  cases[5].maximalRotation = 20;
+  cases[6].gScale = 130;
+  cases[7] = {30, 20, 25, 64, 64};
+  cases[8] = {0, 0, 1, 1, 1};
+  const auto gallery = std::make_unique<KfmGallerySubRecord>();
+  for (const KInt32 count : {1, 16, 33, 255}) {
+    const KRef<KFRecord> record = KfmTestRecord(1, count);
+    std::unique_ptr<KfmTurboData> probe;
+    KfmTurboRecord other;
+    K_OK(KfmTurboDataPrepare({}, record, {}, &probe));
+    K_OK(KfmTurboRecordFromRecord({}, KfmTestImpression(*record, 10, 5, 5), {}, &other));
+    gallery->Load(other.Minutiae(0), 255);
+    for (const KfmSearchRules& rules : cases) {
+      const auto plain = Found(KfmFindCandidates, probe->subRecords[0], *gallery, rules).All();
+      ASSERT_TRUE(KfmCanUseVectors(rules));
+      for (const KfmFindCandidatesProc variant : KfmFindCandidatesVariants())
+        EXPECT_EQ(Found(variant, probe->subRecords[0], *gallery, rules).All(), plain)
+            << count << " minutiae, case " << &rules - cases.data();
+    }
+  }
+  EXPECT_FALSE(KfmCanUseVectors({40, 40, 17, 30, 40}));  // sums would not fit
+}
+
+TEST(KfmCandidatesTest, AWindowOfAnglesWrapsAround) {
+  std::unique_ptr<KfmTurboData> probe;
+  K_OK(KfmTurboDataPrepare({}, KfmTestRecord(1, 200), {}, &probe));
+  const KfmTurboSubRecord& sub = probe->subRecords[0];
+  for (const KInt32 rotation : {0, 30, 250})
+    for (KInt32 angle = 0; angle < 256; angle++) {
+      KfmSearchRules rules = standard;
+      rules.rotation = rotation;
+      std::vector<bool> isInside(200);
+      for (const auto [begin, end] : KfmAngleWindow(sub, KUInt8(angle), rules).ranges)
+        for (KInt32 i = begin; i < end; i++) isInside[KSizeType(i)] = true;
+      for (KInt32 i = 0; i < sub.count; i++)
+        EXPECT_EQ(isInside[KSizeType(i)], KfmAngleGap(sub.points[i].angle, KUInt8(angle + rotation)) <= 36);
+    }
+}
