@@ -1,11 +1,11 @@
 #include "biometrics/fingers/extraction/KFExtractionLevel.h"
 
-#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/extraction/KFForeground.h"
 #include "biometrics/fingers/extraction/KFMinutiaDetection.h"
 #include "biometrics/fingers/extraction/KFOrientation.h"
 #include "biometrics/fingers/extraction/KFRidgeSmoothing.h"
 #include "biometrics/fingers/extraction/KFSingularPoints.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/pixels/KRowImageMasks.h"
 
 namespace {

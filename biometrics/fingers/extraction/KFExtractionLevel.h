@@ -3,9 +3,9 @@
 
 #pragma once
 
-#include "biometrics/fingers/pixels/KFBinarization.h"
 #include "biometrics/fingers/extraction/KFMinutiaDetection.h"
 #include "biometrics/fingers/extraction/KFSkeletonRules.h"
+#include "biometrics/fingers/pixels/KFBinarization.h"
 #include "biometrics/fingers/pixels/KFRowEdges.h"
 #include "biometrics/fingers/pixels/KFWorkImage.h"
 #include "biometrics/model/KFRecord.h"

@@ -9,8 +9,6 @@
 #include "biometrics/model/KFTypes.h"
 #include "core/services/lists/KList.h"
 
-inline constexpr KInt32 kfBlockSize = 16;
-
 struct KFSingularBlock {  // a block that a singular point may lie in
   enum Type { None, Core, DoubleCore, Delta };
 

@@ -4,6 +4,8 @@
 
 #include "core/base/KTypes.h"
 
+inline constexpr KInt32 kfBlockSize = 16;  // blocks are squares
+
 struct KFPixel {
   KInt32 x, y;
 

@@ -8,6 +8,10 @@
 #include "biometrics/fingers/pixels/KFWorkImage.h"
 #include "core/services/lists/KList.h"
 
+constexpr KUInt32 KReciprocal32(KUInt32 n) {  // in 2^-32ths, rounded up
+  return n == 1 ? 0xFFFFFFFF : KUInt32(((KUInt64(1) << 32) + n - 1) / n);
+}
+
 // Columns of a window that moves down an image; their sums over a row of windows take one addition and one
 // subtraction a pixel.
 template <class T>
@@ -24,6 +28,14 @@ class KFWindowColumns {
     KInt32 sum = 0;
     for (const T* column = begin(); column < entering; column++) sum += *column;
     for (KInt32 x = 0; x < width; x++) sums[x] = sum += entering[x] - leaving[x];
+  }
+  // Sums over any number of pixels, divided by a number of them: half of it more, and then rounded down.
+  void Mean(KInt32 width, KInt32 pixels, KInt32* means) const {
+    const KInt64 share = KReciprocal32(pixels);
+    const T *leaving = values.begin(), *entering = leaving + 2 * radius + 1;
+    KInt64 sum = pixels / 2;
+    for (const T* column = begin(); column < entering; column++) sum += *column;
+    for (KInt32 x = 0; x < width; x++) means[x] = KInt32((sum += entering[x] - leaving[x]) * share >> 32);
   }
 
  private:

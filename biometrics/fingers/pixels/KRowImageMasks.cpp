@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr KInt32 blockSize = 16;
-
 K_VECTORISED void FindBright(const KUInt8* values, KInt32 level, KInt32 width, KUInt8* areBright) {
   for (KInt32 x = 0; x < width; x++) areBright[x] = values[x] > level;
 }
@@ -229,8 +227,8 @@ KResult KBlockMarkAroundPoints(KFWorkImage& blocks, KFWorkImage& pixelImage,
 void KRowImageClearBackgroundBlocks(const KFWorkImage& blocks, KFWorkImage& image) {
   if (blocks.Size() == 0) return;
   for (KInt32 y = 0; y < image.Height(); y++) {
-    const KUInt8* blockRow = blocks[std::min(y / blockSize, blocks.Height() - 1)];
+    const KUInt8* blockRow = blocks[std::min(y / kfBlockSize, blocks.Height() - 1)];
     for (KInt32 x = 0; x < image.Width(); x++)
-      if (blockRow[std::min(x / blockSize, blocks.Width() - 1)] & kfBackground) image[y][x] = 0;
+      if (blockRow[std::min(x / kfBlockSize, blocks.Width() - 1)] & kfBackground) image[y][x] = 0;
   }
 }

@@ -1,9 +1,9 @@
 #include "biometrics/fingers/pixels/KFBinarization.h"
 
-#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/extraction/KFForeground.h"
 #include "biometrics/fingers/extraction/KFOrientation.h"
 #include "biometrics/fingers/extraction/KFRidgeSmoothing.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 #include "tests/biometrics/fingers/pixels/KFTestImage.h"
 
 TEST(KFBinarizationTest, WindowsDecide) {
