@@ -70,6 +70,15 @@ KResult KLayerCheckCounts(const KLayerRun& run, KInt32 minBottoms, KInt32 maxBot
                           KInt32 maxTops);
 // The trained tensor at the index, which must have as many values as the shape.
 KResult KLayerCheckBlob(const KLayer& layer, KInt32 index, const KBlobShape& shape);
+// How a kernel moves over images. A pad beyond its size would make outputs of nothing, in any number.
+inline bool KLayerIsKernelSound(const KLayerPair& kernel, const KLayerPair& stride, const KLayerPair& pad,
+                                const KLayerPair& dilation = {1, 1}) {
+  const auto fits = [](KInt64 padSize, KInt64 size, KInt64 distance) {
+    return padSize <= (size - 1) * distance + 1;
+  };
+  return stride.IsAtLeast(1) && dilation.IsAtLeast(1) && pad.IsAtLeast(0) &&
+         fits(pad.y, kernel.y, dilation.y) && fits(pad.x, kernel.x, dilation.x);
+}
 // The first top, as large as a bottom of images allows: a size below 1 says that the kernel doesn't fit in.
 KResult KLayerShapeImages(KLayerRun& run, KInt32 channels, KInt64 height, KInt64 width);
 // From the end, when it is negative.

@@ -16,16 +16,6 @@ struct KLayerPair {  // of what has a value for rows and one for columns
   bool IsAtLeast(KInt32 value) const { return y >= value && x >= value; }
 };
 
-// How a kernel moves over images. A pad beyond its size would make outputs of nothing, in any number.
-inline bool KLayerIsKernelSound(const KLayerPair& kernel, const KLayerPair& stride, const KLayerPair& pad,
-                                const KLayerPair& dilation = {1, 1}) {
-  const auto fits = [](KInt64 padSize, KInt64 size, KInt64 distance) {
-    return padSize <= (size - 1) * distance + 1;
-  };
-  return stride.IsAtLeast(1) && dilation.IsAtLeast(1) && pad.IsAtLeast(0) &&
-         fits(pad.y, kernel.y, dilation.y) && fits(pad.x, kernel.x, dilation.x);
-}
-
 class KLayerFields {
  public:
   explicit KLayerFields(HKBinaryReader h) : hReader(h) {}

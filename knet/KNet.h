@@ -37,8 +37,9 @@ struct KNet final : KObject {
 using HKNet = KNet*;
 K_DECLARE_TYPE(KNet);
 
-// For KDataFileManagerLoadRecordW. FingerNet runs networks of convolutions, rectifiers, sums and a pooling of
-// the whole image, and refuses others. The variable DROVANE_KNET_BACKEND has the last word.
+// KNetCreateFromReader and, say, KNetCreateFor<KNetBackend::FingerNet> are for KDataFileManagerLoadRecordW.
+// FingerNet runs networks of convolutions, rectifiers, sums and a pooling of the whole image, and refuses
+// others. The variable DROVANE_KNET_BACKEND has the last word.
 KResult KNetCreateFromReaderEx(HKBinaryReader hReader, KUInt32 size, KNetBackend backend, HKNet* phNet);
 template <KNetBackend backend>
 KResult KNetCreateFor(HKBinaryReader hReader, KUInt32 size, HKNet* phNet) {

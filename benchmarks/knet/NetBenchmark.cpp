@@ -1,4 +1,4 @@
-// Whole runs on one thread. torch.py times the same networks in PyTorch.
+// Whole runs on one thread. pytorch.py times the same networks in PyTorch.
 
 #include <benchmark/benchmark.h>
 

@@ -1,4 +1,4 @@
-// Networks give what PyTorch gives for the same weights and inputs; samples/torch.py runs them there.
+// Networks give what PyTorch gives for the same weights and inputs; samples/pytorch.py runs them there.
 
 #include <fstream>
 #include <sstream>
@@ -13,7 +13,7 @@ struct Line {
 };
 
 std::vector<Line> ReadExpected(const std::string& name) {
-  std::ifstream file(K_SAMPLES "torch.txt");
+  std::ifstream file(K_SAMPLES "pytorch.txt");
   std::vector<Line> lines;
   for (std::string text; std::getline(file, text);) {
     std::istringstream words(text);

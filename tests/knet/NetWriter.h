@@ -24,7 +24,7 @@ inline KRef<KBlob> BlobOf(const KBlobShape& shape, const std::vector<KSingle>& v
   return blob;
 }
 
-class RandomValues {  // samples/torch.py has the same
+class RandomValues {  // samples/pytorch.py has the same
  public:
   KSingle Next() {  // from -1 to 1
     state = state * 1664525 + 1013904223;

@@ -1,4 +1,4 @@
-// The networks that samples/torch.py runs in PyTorch.
+// The networks that samples/pytorch.py runs in PyTorch.
 
 #pragma once
 

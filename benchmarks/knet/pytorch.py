@@ -1,9 +1,7 @@
 #!/usr/bin/env python3
-# Times the networks of NetBenchmark.cpp in PyTorch, with Debian's python3-torch: /usr/bin/python3 torch.py
-import sys
+# Times the networks of NetBenchmark.cpp in PyTorch, with Debian's python3-torch: /usr/bin/python3 pytorch.py
 import time
 
-sys.path.pop(0)  # this file has the module's name
 import torch
 
 

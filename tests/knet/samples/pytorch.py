@@ -1,13 +1,11 @@
 #!/usr/bin/env python3
 # Runs the networks of ReferenceNets.h in PyTorch (Debian's python3-torch) and prints what it gives:
 #
-#   /usr/bin/python3 torch.py > torch.txt
+#   /usr/bin/python3 pytorch.py > pytorch.txt
 #
 # A line for each layer: the network, the layer, and eight of the layer's values, spread over all.
 import math
-import sys
 
-sys.path.pop(0)  # this file has the module's name
 import torch
 import torch.nn.functional as f
 
