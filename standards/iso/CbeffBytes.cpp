@@ -79,8 +79,10 @@ KResult CbeffTypeFromCode(KUInt32 code, CbeffBiometricType* pType) {
     if (code & other.code) type |= other.type;
   }
   const bool isMultiple = code & 1;
-  if (!isMultiple && (code & ~known || std::popcount(code) > 1))
-    return KErrorReportW(keArgumentFormat, u"CbeffRecord v1.1 not multi-biometric type value is invalid");
+  if (code & ~known || (!isMultiple && std::popcount(code) > 1))
+    return KErrorReportW(keArgumentFormat,
+                         isMultiple ? u"CbeffRecord multi-biometric type value is invalid for CBEFF v1.1"
+                                    : u"CbeffRecord v1.1 not multi-biometric type value is invalid");
   *pType = CbeffBiometricType(KInt32(type));
   return 0;
 }

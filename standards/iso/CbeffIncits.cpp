@@ -76,6 +76,10 @@ KResult HeaderBytes(auto& io, auto& record, Layout& layout) {
   return OptionalBytes(io, record, layout);
 }
 
+KResult RequireData(KSizeType length) {
+  return length > 0 ? KResult(0) : KErrorReportW(keFailed, u"CbeffRecord does not have BDB length");
+}
+
 KResult CheckStructure(const Layout& layout) {
   const auto require = [](bool isValid, const KWChar* message) {
     return isValid ? KResult(0) : KErrorReportW(keFailed, message);
@@ -84,7 +88,7 @@ KResult CheckStructure(const Layout& layout) {
     K_TRY(require(layout.recordFormat == 0,
                   u"The specified CbeffRecord contains BDB and subHeader count is more than 0 or have next "
                   u"level patron format"));
-    return require(layout.dataLength > 0, u"CbeffRecord does not have BDB length");
+    return RequireData(layout.dataLength);
   }
   K_TRY(require(layout.dataLength == 0, u"CbeffRecord's subHeader count is more than 0 and contains BDB"));
   return require(layout.recordFormat != 0,
@@ -109,13 +113,15 @@ KResult CbeffReadIncitsA(CbeffReader& io, CbeffRecord& record) {
 
 KResult CbeffWriteIncitsA(BdifWriter& io, const CbeffRecord& record) {
   constexpr KUInt32 longLength = 0xFFFF;
-  const KSizeType securitySize = KBufferBytes(record.sbBuffer).size();
+  const KSizeType dataSize = KBufferBytes(record.bdbBuffer).size(),
+                  securitySize = KBufferBytes(record.sbBuffer).size();
+  K_TRY(RequireData(dataSize));
   if (record.sbFormat.has_value() != (securitySize > 0))
     return KErrorReportW(keFailed,
                          u"CbeffRecord of INCITS Technical Committee M1 patron format A must have both "
                          u"security block (SB) and its format, or none");
   Layout layout;
-  layout.dataLength = KUInt32(KBufferBytes(record.bdbBuffer).size());
+  layout.dataLength = KUInt32(dataSize);
   layout.securityLength = KUInt32(securitySize);
   const auto option = [&](bool isSet, Option value) { layout.options |= isSet ? value : 0; };
   option(record.encryption, Encrypted);

@@ -118,9 +118,8 @@ TypeLimits TypeLimitsOf(KUInt32 patronFormat) {
   }
 }
 
-bool HaveSubTypes(const CbeffRecord& record) {
-  return !CbeffIsPresent(record.biometricSubType) ||
-         KUInt32(record.biometricType) & TypeLimitsOf(record.patronFormat).typesWithSubTypes;
+bool CanHaveSubType(const CbeffRecord& record) {
+  return KUInt32(record.biometricType) & TypeLimitsOf(record.patronFormat).typesWithSubTypes;
 }
 
 // ---- Rules for whole records, in the order in which they are tested ----
@@ -157,7 +156,10 @@ constexpr Rule rules[] = {
     {false, keNotSupported,
      u"CbeffRecord of simple (basic) structure does not contain all required attributes defined by patron "
      u"format",
-     [](auto& record, auto& patron) { return record.bdbBuffer && patron.simple & ~AttributesOf(record); }},
+     [](auto& record, auto& patron) {
+       const KUInt32 missing = patron.simple & ~AttributesOf(record);
+       return record.bdbBuffer ? missing != 0 : !patron.holdsRecords;
+     }},
     {false, keNotSupported,
      u"CbeffRecord of complex (nested) structure does not contain all required attributes defined by patron "
      u"format",
@@ -165,7 +167,7 @@ constexpr Rule rules[] = {
     {true, keArgumentFormat,
      u"CbeffRecord biometric type value do not supports given biometric subtype(s) for specified patron "
      u"format",
-     [](auto& record, auto&) { return !HaveSubTypes(record); }},
+     [](auto& record, auto&) { return CbeffIsPresent(record.biometricSubType) && !CanHaveSubType(record); }},
     {true, keArgumentFormat,
      u"CbeffRecord biometric type and subType values are incompatible for specified patron format",
      [](auto& record, auto&) { return !CbeffDoTypesFit(record); }},

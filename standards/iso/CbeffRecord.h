@@ -59,7 +59,7 @@ struct CbeffAttributes {  // what a record says; a clone has them all
   KBoolean encryption = false, integrity = false;
   std::optional<CbeffIntegrityOptions> integrityOptions;
   KUInt32 bdbFormat = 0;
-  KRef<KBuffer> bdbBuffer;  // the biometric data
+  KRef<KBuffer> bdbBuffer;  // the biometric data; of smart cards, with its BER-TLV tag and length
   CbeffBiometricType biometricType = CbeffBiometricType::NoInformationGiven;
   CbeffBiometricSubType biometricSubType = CbeffBiometricSubType::NoInformationGiven;
   KRef<KBuffer> challengeResponse;

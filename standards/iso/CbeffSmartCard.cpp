@@ -62,7 +62,7 @@ struct Reading {  // of one BIT
 struct Kind {  // of data objects that may stand in a template, each once
   enum Use { Always, OffCard, OnCard };
 
-  std::vector<BerTag> tags;
+  std::initializer_list<BerTag> tags;
   const KWChar* name;
   Use use;
   KSizeType minLength, maxLength;  // 0: any
@@ -124,115 +124,112 @@ constexpr KWChar algorithmReference[] = u"AlgorithmReference",
 
 constexpr CbeffDateIn moment{{.isBcd = true}}, day{{.isBcd = true, .hasTime = false}};
 
-std::span<const Kind> HeaderKinds() {
-  static const Kind kinds[] = {
-      {{0x80},
-       u"Patron Header Version",
-       Kind::Always,
-       2,
-       2,
-       [](Reading& reading, BerTlv& object) {
-         const KUInt8 version = reading.record.patronHeaderVersion;
-         return NumberOf(object) == KUInt32((version >> 4) << 8 | (version & 15))
-                    ? KResult(0)
-                    : Refuse(
-                          u"CbeffRecord BIT BER-TLV Data Object (DO) Patron Header Version DO value is "
-                          u"invalid (shall be 1.1)");
-       }},
-      {{0x81},
-       u"Biometric Type",
-       Kind::Always,
-       1,
-       3,
-       [](Reading& reading, BerTlv& object) {
-         reading.typeCode = NumberOf(object);
-         return KResult(0);
-       }},
-      {{0x82},
-       u"Biometric Subtype",
-       Kind::Always,
-       1,
-       1,
-       [](Reading& reading, BerTlv& object) {
-         reading.subTypeCode = NumberOf(object);
-         return KResult(0);
-       }},
-      {{0x83},
-       u"Creation Date and Time",
-       Kind::Always,
-       7,
-       7,
-       [](Reading& reading, BerTlv& object) {
-         BdifReader io = ReaderOf(object);
-         return moment(io, reading.record.bdbCreationDate);
-       }},
-      {{0x84},
-       u"Creator",
-       Kind::Always,
-       0,
-       0,
-       [](Reading& reading, BerTlv& object) {
-         return CbeffTextOf(KBufferBytes(&ValueOf(object)), &reading.record.creator);
-       }},
-      {{0x85},
-       u"Validity Period",
-       Kind::Always,
-       8,
-       8,
-       [](Reading& reading, BerTlv& object) {
-         BdifReader io = ReaderOf(object);
-         return day(io, reading.record.bdbValidityPeriod);
-       }},
-      {{0x86},
-       u"Product",
-       Kind::Always,
-       4,
-       4,
-       [](Reading& reading, BerTlv& object) {
-         reading.record.product = NumberOf(object);
-         return KResult(0);
-       }},
-      {{0x87},
-       u"CBEFF BDB (BDT) Format Owner",
-       Kind::Always,
-       2,
-       2,
-       [](Reading& reading, BerTlv& object) {
-         reading.formatOwner = KUInt16(NumberOf(object));
-         return KResult(0);
-       }},
-      {{0x88},
-       u"CBEFF BDB (BDT) Format Type",
-       Kind::Always,
-       2,
-       2,
-       [](Reading& reading, BerTlv& object) {
-         reading.formatType = KUInt16(NumberOf(object));
-         return KResult(0);
-       }},
-      {{0x90},
-       u"Index",
-       Kind::Always,
-       0,
-       0,
-       [](Reading& reading, BerTlv& object) {
-         reading.record.birIndex = &ValueOf(object);
-         return KResult(0);
-       }},
-      {{0x91, 0xB1}, u"Biometric Algorithm Parameters", Kind::OnCard, 0, 0, KeepObject<algorithmParameters>},
-      {{0x93, 0x94, 0x95, 0x96, 0x97, 0x98, 0x99, 0x9A, 0x9B, 0x9C},
-       u"RFU",
-       Kind::Always,
-       0,
-       0,
-       [](Reading&, BerTlv&) {
-         return Refuse(
-             u"CbeffRecord BIT BER-TLV Data Object contains RFU DO(s), that shall be absent for "
-             u"patron format header version 1.1");
-       }},
-  };
-  return kinds;
-}
+constexpr Kind headerKinds[] = {
+    {{0x80},
+     u"Patron Header Version",
+     Kind::Always,
+     2,
+     2,
+     [](Reading& reading, BerTlv& object) {
+       const KUInt8 version = reading.record.patronHeaderVersion;
+       return NumberOf(object) == KUInt32((version >> 4) << 8 | (version & 15))
+                  ? KResult(0)
+                  : Refuse(
+                        u"CbeffRecord BIT BER-TLV Data Object (DO) Patron Header Version DO value is "
+                        u"invalid (shall be 1.1)");
+     }},
+    {{0x81},
+     u"Biometric Type",
+     Kind::Always,
+     1,
+     3,
+     [](Reading& reading, BerTlv& object) {
+       reading.typeCode = NumberOf(object);
+       return KResult(0);
+     }},
+    {{0x82},
+     u"Biometric Subtype",
+     Kind::Always,
+     1,
+     1,
+     [](Reading& reading, BerTlv& object) {
+       reading.subTypeCode = NumberOf(object);
+       return KResult(0);
+     }},
+    {{0x83},
+     u"Creation Date and Time",
+     Kind::Always,
+     7,
+     7,
+     [](Reading& reading, BerTlv& object) {
+       BdifReader io = ReaderOf(object);
+       return moment(io, reading.record.bdbCreationDate);
+     }},
+    {{0x84},
+     u"Creator",
+     Kind::Always,
+     0,
+     0,
+     [](Reading& reading, BerTlv& object) {
+       return CbeffTextOf(KBufferBytes(&ValueOf(object)), &reading.record.creator);
+     }},
+    {{0x85},
+     u"Validity Period",
+     Kind::Always,
+     8,
+     8,
+     [](Reading& reading, BerTlv& object) {
+       BdifReader io = ReaderOf(object);
+       return day(io, reading.record.bdbValidityPeriod);
+     }},
+    {{0x86},
+     u"Product",
+     Kind::Always,
+     4,
+     4,
+     [](Reading& reading, BerTlv& object) {
+       reading.record.product = NumberOf(object);
+       return KResult(0);
+     }},
+    {{0x87},
+     u"CBEFF BDB (BDT) Format Owner",
+     Kind::Always,
+     2,
+     2,
+     [](Reading& reading, BerTlv& object) {
+       reading.formatOwner = KUInt16(NumberOf(object));
+       return KResult(0);
+     }},
+    {{0x88},
+     u"CBEFF BDB (BDT) Format Type",
+     Kind::Always,
+     2,
+     2,
+     [](Reading& reading, BerTlv& object) {
+       reading.formatType = KUInt16(NumberOf(object));
+       return KResult(0);
+     }},
+    {{0x90},
+     u"Index",
+     Kind::Always,
+     0,
+     0,
+     [](Reading& reading, BerTlv& object) {
+       reading.record.birIndex = &ValueOf(object);
+       return KResult(0);
+     }},
+    {{0x91, 0xB1}, u"Biometric Algorithm Parameters", Kind::OnCard, 0, 0, KeepObject<algorithmParameters>},
+    {{0x93, 0x94, 0x95, 0x96, 0x97, 0x98, 0x99, 0x9A, 0x9B, 0x9C},
+     u"RFU",
+     Kind::Always,
+     0,
+     0,
+     [](Reading&, BerTlv&) {
+       return Refuse(
+           u"CbeffRecord BIT BER-TLV Data Object contains RFU DO(s), that shall be absent for "
+           u"patron format header version 1.1");
+     }},
+};
 
 KResult ReadHeader(Reading& reading, BerTlv& object) {
   constexpr Messages messages{
@@ -241,7 +238,7 @@ KResult ReadHeader(Reading& reading, BerTlv& object) {
       u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) internal BER-TLV DOs count is invalid"};
   CbeffRecord& record = reading.record;
   reading.hasHeader = true;
-  K_TRY(ReadObjects(reading, *BerTlvAsConstructed(&object), HeaderKinds(), messages));
+  K_TRY(ReadObjects(reading, *BerTlvAsConstructed(&object), headerKinds, messages));
   if (!reading.formatOwner)
     return Refuse(u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) mandatory BDB Format Owner DO is missing");
   if (!reading.formatType)
@@ -265,42 +262,39 @@ KResult ReadHeader(Reading& reading, BerTlv& object) {
                    u"Biometric Type DO value");
 }
 
-std::span<const Kind> InformationKinds() {
-  static const Kind kinds[] = {
-      {{headerTag}, u"Biometric Header Template (BHT)", Kind::Always, 0, 0, ReadHeader},
-      {{dataTemplateTag, dataTag},
-       u"Biometric Data Block (BDT)",
-       Kind::OffCard,
-       0,
-       0,
-       [](Reading& reading, BerTlv& object) {  // with its tag, which says what it is
-         reading.hasData = true;
-         return KObjectSaveToMemoryN(&object, 0, reading.record.bdbBuffer.Out());
-       }},
-      {{0x53, 0x73},
-       u"CBEFF BIR Payload",
-       Kind::OffCard,
-       0,
-       0,
-       [](Reading& reading, BerTlv& object) {
-         return KObjectSaveToMemoryN(&object, 0, reading.record.payload.Out());
-       },
-       u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) for off-card comparison contains duplicate CBEFF BIR "
-       u"(BIT) Payload DO"},
-      {{0x80}, u"Algorithm Reference", Kind::OnCard, 1, 1, KeepObject<algorithmReference>},
-      {{0x83}, u"Reference Data Qualifier", Kind::OnCard, 1, 1, KeepObject<referenceDataQualifier>},
-      {{0xB1},
-       u"Configuration Data",
-       Kind::OnCard,
-       0,
-       0,
-       [](Reading& reading, BerTlv& object) {
-         return reading.flags & CBEFF_KEEP_CONFIGURATION ? KeepObject<configurationData>(reading, object)
-                                                         : KResult(0);
-       }},
-  };
-  return kinds;
-}
+constexpr Kind informationKinds[] = {
+    {{headerTag}, u"Biometric Header Template (BHT)", Kind::Always, 0, 0, ReadHeader},
+    {{dataTemplateTag, dataTag},
+     u"Biometric Data Block (BDT)",
+     Kind::OffCard,
+     0,
+     0,
+     [](Reading& reading, BerTlv& object) {  // with its tag, which says what it is
+       reading.hasData = true;
+       return KObjectSaveToMemoryN(&object, 0, reading.record.bdbBuffer.Out());
+     }},
+    {{0x53, 0x73},
+     u"CBEFF BIR Payload",
+     Kind::OffCard,
+     0,
+     0,
+     [](Reading& reading, BerTlv& object) {
+       return KObjectSaveToMemoryN(&object, 0, reading.record.payload.Out());
+     },
+     u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) for off-card comparison contains duplicate CBEFF BIR "
+     u"(BIT) Payload DO"},
+    {{0x80}, u"Algorithm Reference", Kind::OnCard, 1, 1, KeepObject<algorithmReference>},
+    {{0x83}, u"Reference Data Qualifier", Kind::OnCard, 1, 1, KeepObject<referenceDataQualifier>},
+    {{0xB1},
+     u"Configuration Data",
+     Kind::OnCard,
+     0,
+     0,
+     [](Reading& reading, BerTlv& object) {
+       return reading.flags & CBEFF_KEEP_CONFIGURATION ? KeepObject<configurationData>(reading, object)
+                                                       : KResult(0);
+     }},
+};
 
 KResult ReadInformation(const ConstructedBerTlv& object, KUInt32 flags, CbeffRecord& record) {
   constexpr Messages messages{u"CbeffRecord BIT BER-TLV Data Object (DO) contains duplicate {S} DO",
@@ -310,7 +304,7 @@ KResult ReadInformation(const ConstructedBerTlv& object, KUInt32 flags, CbeffRec
   const bool canConfigure = reading.IsOnCard() && flags & CBEFF_KEEP_CONFIGURATION;
   if (object.dataObjects.count < 1 || object.dataObjects.count > (canConfigure ? 4 : 3))
     return Refuse(u"CbeffRecord BIT BER-TLV Data Object (DO) contains invalid number of BER-TLV DOs");
-  K_TRY(ReadObjects(reading, object, InformationKinds(), messages));
+  K_TRY(ReadObjects(reading, object, informationKinds, messages));
   if (!reading.hasHeader)
     return Refuse(u"CbeffRecord BIT BER-TLV Data Object mandatory Biometric Header Template DO is missing");
   if (!reading.hasData && !reading.IsOnCard())
@@ -357,7 +351,7 @@ KResult AddBytes(HConstructedBerTlv hOwner, BerTag tag, auto write) {
 
 struct AddedObject {  // that the record carries along as a property
   const KWChar* name;
-  std::vector<BerTag> tags;
+  std::initializer_list<BerTag> tags;
   KSizeType length;  // 0: any
   const KWChar *otherTag, *otherLength;
 };
@@ -391,7 +385,7 @@ KResult AddTypes(HConstructedBerTlv hHeader, const CbeffRecord& record) {
 }
 
 KResult AddHeader(HConstructedBerTlv hInformation, const CbeffRecord& record, KUInt32 flags) {
-  static const AddedObject parameters{
+  static constexpr AddedObject parameters{
       algorithmParameters,
       {0x91, 0xB1},
       0,
@@ -464,7 +458,7 @@ KResult AddData(HConstructedBerTlv hInformation, const CbeffRecord& record, KUIn
 }
 
 KResult MakeInformation(const CbeffRecord& record, KUInt32 flags, HBerTlv* phInformation) {
-  static const AddedObject references[] = {
+  static constexpr AddedObject references[] = {
       {algorithmReference,
        {0x80},
        1,
@@ -476,7 +470,7 @@ KResult MakeInformation(const CbeffRecord& record, KUInt32 flags, HBerTlv* phInf
        u"CbeffRecord BIT BER-TLV DO for on-card comparison Reference Data Qualifier DO tag is invalid",
        u"CbeffRecord BIT BER-TLV DO for on-card comparison Reference Data Qualifier DO length is invalid"},
   };
-  static const AddedObject configuration{
+  static constexpr AddedObject configuration{
       configurationData,
       {0xB1},
       0,

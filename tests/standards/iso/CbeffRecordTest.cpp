@@ -188,14 +188,22 @@ TEST(CbeffRecordTest, RecordsStandInOneOther) {
   K_OK(CbeffRecordAddRecord(first, second));
   K_FAILS("-10 hValue is invalid (hValue)", CbeffRecordAddRecord(second, first));
 
-  // What its own format refuses isn't handed on.
-  const KRef<CbeffRecord> owner = Record(CBEFF_ISO_BINARY), compact = Full(CBEFF_ISO_COMPACT);
-  owner->integrity = true;
-  owner->sbFormat = 1;
-  owner->sbBuffer = Buffer({1});
-  K_OK(CbeffRecordAddRecord(owner, compact));
-  EXPECT_FALSE(compact->integrity || compact->sbBuffer);
-  K_OK(Save(owner));
+  // What its own format refuses isn't handed on: what was read can be saved.
+  const KRef<CbeffRecord> owner = Full(CBEFF_ISO_BINARY);
+  owner->bdbBuffer = owner->bdbIndex = nullptr;
+  for (const KUInt32 format :
+       {CBEFF_ISO_COMPACT, CBEFF_ISO_MINIMAL, CBEFF_ISO_BINARY, CBEFF_ISO_SMART_CARD}) {
+    const KRef<CbeffRecord> plain = Record(format);
+    plain->bdbFormat = 1;
+    plain->bdbBuffer = Buffer({1});
+    K_OK(CbeffRecordAddRecord(owner, plain));
+    EXPECT_EQ(plain->product, owner->product);
+  }
+  EXPECT_FALSE(owner->records[0]->integrity || owner->records[0]->sbBuffer);
+  EXPECT_TRUE(owner->records[2]->integrity && owner->records[2]->sbBuffer);
+  KRef<CbeffRecord> read;
+  K_OK(Read(Saved(owner), CBEFF_ISO_BINARY, read.Out()));
+  EXPECT_EQ(Saved(read), Saved(owner));
 }
 
 TEST(CbeffRecordTest, ChecksTypesByTheFormatsOwner) {
