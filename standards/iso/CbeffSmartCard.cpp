@@ -52,8 +52,7 @@ KResult SubTypeToCode(CbeffBiometricSubType subType, KUInt32* pCode) {
 struct Reading {  // of one BIT
   CbeffRecord& record;
   KUInt32 flags;
-  std::optional<KUInt16> formatOwner = {}, formatType = {};
-  std::optional<KUInt32> typeCode = {}, subTypeCode = {};
+  std::optional<KUInt32> formatOwner = {}, formatType = {}, typeCode = {}, subTypeCode = {};
   bool hasHeader = false, hasData = false;
 
   bool IsOnCard() const { return flags & CBEFF_ON_CARD; }
@@ -122,113 +121,63 @@ constexpr KWChar algorithmReference[] = u"AlgorithmReference",
                  algorithmParameters[] = u"BiometricAlgorithmParameters",
                  configurationData[] = u"ConfigurationData";
 
+template <auto member>
+KResult TakeNumber(Reading& reading, BerTlv& object) {
+  reading.*member = NumberOf(object);
+  return 0;
+}
+
 constexpr CbeffDateIn moment{{.isBcd = true}}, day{{.isBcd = true, .hasTime = false}};
 
+template <auto member, const CbeffDateIn& form>
+KResult TakeDate(Reading& reading, BerTlv& object) {
+  BdifReader io = ReaderOf(object);
+  return form(io, reading.record.*member);
+}
+
+KResult CheckVersion(Reading& reading, BerTlv& object) {
+  const KUInt32 version = reading.record.patronHeaderVersion;
+  return NumberOf(object) == ((version >> 4) << 8 | (version & 15))
+             ? KResult(0)
+             : Refuse(
+                   u"CbeffRecord BIT BER-TLV Data Object (DO) Patron Header Version DO value is invalid "
+                   u"(shall be 1.1)");
+}
+KResult TakeCreator(Reading& reading, BerTlv& object) {
+  return CbeffTextOf(KBufferBytes(&ValueOf(object)), &reading.record.creator);
+}
+KResult TakeProduct(Reading& reading, BerTlv& object) {
+  reading.record.product = NumberOf(object);
+  return 0;
+}
+KResult TakeIndex(Reading& reading, BerTlv& object) {
+  reading.record.birIndex = &ValueOf(object);
+  return 0;
+}
+KResult RefuseReserved(Reading&, BerTlv&) {
+  return Refuse(
+      u"CbeffRecord BIT BER-TLV Data Object contains RFU DO(s), that shall be absent for patron "
+      u"format header version 1.1");
+}
+
 constexpr Kind headerKinds[] = {
-    {{0x80},
-     u"Patron Header Version",
-     Kind::Always,
-     2,
-     2,
-     [](Reading& reading, BerTlv& object) {
-       const KUInt8 version = reading.record.patronHeaderVersion;
-       return NumberOf(object) == KUInt32((version >> 4) << 8 | (version & 15))
-                  ? KResult(0)
-                  : Refuse(
-                        u"CbeffRecord BIT BER-TLV Data Object (DO) Patron Header Version DO value is "
-                        u"invalid (shall be 1.1)");
-     }},
-    {{0x81},
-     u"Biometric Type",
-     Kind::Always,
-     1,
-     3,
-     [](Reading& reading, BerTlv& object) {
-       reading.typeCode = NumberOf(object);
-       return KResult(0);
-     }},
-    {{0x82},
-     u"Biometric Subtype",
-     Kind::Always,
-     1,
-     1,
-     [](Reading& reading, BerTlv& object) {
-       reading.subTypeCode = NumberOf(object);
-       return KResult(0);
-     }},
-    {{0x83},
-     u"Creation Date and Time",
-     Kind::Always,
-     7,
-     7,
-     [](Reading& reading, BerTlv& object) {
-       BdifReader io = ReaderOf(object);
-       return moment(io, reading.record.bdbCreationDate);
-     }},
-    {{0x84},
-     u"Creator",
-     Kind::Always,
-     0,
-     0,
-     [](Reading& reading, BerTlv& object) {
-       return CbeffTextOf(KBufferBytes(&ValueOf(object)), &reading.record.creator);
-     }},
-    {{0x85},
-     u"Validity Period",
-     Kind::Always,
-     8,
-     8,
-     [](Reading& reading, BerTlv& object) {
-       BdifReader io = ReaderOf(object);
-       return day(io, reading.record.bdbValidityPeriod);
-     }},
-    {{0x86},
-     u"Product",
-     Kind::Always,
-     4,
-     4,
-     [](Reading& reading, BerTlv& object) {
-       reading.record.product = NumberOf(object);
-       return KResult(0);
-     }},
-    {{0x87},
-     u"CBEFF BDB (BDT) Format Owner",
-     Kind::Always,
-     2,
-     2,
-     [](Reading& reading, BerTlv& object) {
-       reading.formatOwner = KUInt16(NumberOf(object));
-       return KResult(0);
-     }},
-    {{0x88},
-     u"CBEFF BDB (BDT) Format Type",
-     Kind::Always,
-     2,
-     2,
-     [](Reading& reading, BerTlv& object) {
-       reading.formatType = KUInt16(NumberOf(object));
-       return KResult(0);
-     }},
-    {{0x90},
-     u"Index",
-     Kind::Always,
-     0,
-     0,
-     [](Reading& reading, BerTlv& object) {
-       reading.record.birIndex = &ValueOf(object);
-       return KResult(0);
-     }},
+    {{0x80}, u"Patron Header Version", Kind::Always, 2, 2, CheckVersion},
+    {{0x81}, u"Biometric Type", Kind::Always, 1, 3, TakeNumber<&Reading::typeCode>},
+    {{0x82}, u"Biometric Subtype", Kind::Always, 1, 1, TakeNumber<&Reading::subTypeCode>},
+    {{0x83}, u"Creation Date", Kind::Always, 7, 7, TakeDate<&CbeffRecord::bdbCreationDate, moment>},
+    {{0x84}, u"Creator", Kind::Always, 0, 0, TakeCreator},
+    {{0x85}, u"Validity Period", Kind::Always, 8, 8, TakeDate<&CbeffRecord::bdbValidityPeriod, day>},
+    {{0x86}, u"Product", Kind::Always, 4, 4, TakeProduct},
+    {{0x87}, u"CBEFF BDB (BDT) Format Owner", Kind::Always, 2, 2, TakeNumber<&Reading::formatOwner>},
+    {{0x88}, u"CBEFF BDB (BDT) Format Type", Kind::Always, 2, 2, TakeNumber<&Reading::formatType>},
+    {{0x90}, u"Index", Kind::Always, 0, 0, TakeIndex},
     {{0x91, 0xB1}, u"Biometric Algorithm Parameters", Kind::OnCard, 0, 0, KeepObject<algorithmParameters>},
     {{0x93, 0x94, 0x95, 0x96, 0x97, 0x98, 0x99, 0x9A, 0x9B, 0x9C},
      u"RFU",
      Kind::Always,
      0,
      0,
-     [](Reading&, BerTlv&) {
-       return Refuse(
-           u"CbeffRecord BIT BER-TLV Data Object contains RFU DO(s), that shall be absent for "
-           u"patron format header version 1.1");
-     }},
+     RefuseReserved},
 };
 
 KResult ReadHeader(Reading& reading, BerTlv& object) {
@@ -243,7 +192,7 @@ KResult ReadHeader(Reading& reading, BerTlv& object) {
     return Refuse(u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) mandatory BDB Format Owner DO is missing");
   if (!reading.formatType)
     return Refuse(u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) mandatory BDB Format Type DO is missing");
-  record.bdbFormat = BdifProductId(*reading.formatOwner, *reading.formatType);
+  record.bdbFormat = BdifProductId(KUInt16(*reading.formatOwner), KUInt16(*reading.formatType));
   if (!reading.typeCode)
     return reading.subTypeCode ? Refuse(
                                      u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) Biometric Subtype DO "
@@ -262,38 +211,32 @@ KResult ReadHeader(Reading& reading, BerTlv& object) {
                    u"Biometric Type DO value");
 }
 
+KResult TakeData(Reading& reading, BerTlv& object) {  // with its tag, which says what it is
+  reading.hasData = true;
+  return KObjectSaveToMemoryN(&object, 0, reading.record.bdbBuffer.Out());
+}
+KResult TakePayload(Reading& reading, BerTlv& object) {
+  return KObjectSaveToMemoryN(&object, 0, reading.record.payload.Out());
+}
+KResult TakeConfiguration(Reading& reading, BerTlv& object) {
+  return reading.flags & CBEFF_KEEP_CONFIGURATION ? KeepObject<configurationData>(reading, object)
+                                                  : KResult(0);
+}
+
 constexpr Kind informationKinds[] = {
     {{headerTag}, u"Biometric Header Template (BHT)", Kind::Always, 0, 0, ReadHeader},
-    {{dataTemplateTag, dataTag},
-     u"Biometric Data Block (BDT)",
-     Kind::OffCard,
-     0,
-     0,
-     [](Reading& reading, BerTlv& object) {  // with its tag, which says what it is
-       reading.hasData = true;
-       return KObjectSaveToMemoryN(&object, 0, reading.record.bdbBuffer.Out());
-     }},
+    {{dataTemplateTag, dataTag}, u"Biometric Data Block (BDT)", Kind::OffCard, 0, 0, TakeData},
     {{0x53, 0x73},
      u"CBEFF BIR Payload",
      Kind::OffCard,
      0,
      0,
-     [](Reading& reading, BerTlv& object) {
-       return KObjectSaveToMemoryN(&object, 0, reading.record.payload.Out());
-     },
+     TakePayload,
      u"CbeffRecord BIT's BHT BER-TLV Data Object (DO) for off-card comparison contains duplicate CBEFF BIR "
      u"(BIT) Payload DO"},
     {{0x80}, u"Algorithm Reference", Kind::OnCard, 1, 1, KeepObject<algorithmReference>},
     {{0x83}, u"Reference Data Qualifier", Kind::OnCard, 1, 1, KeepObject<referenceDataQualifier>},
-    {{0xB1},
-     u"Configuration Data",
-     Kind::OnCard,
-     0,
-     0,
-     [](Reading& reading, BerTlv& object) {
-       return reading.flags & CBEFF_KEEP_CONFIGURATION ? KeepObject<configurationData>(reading, object)
-                                                       : KResult(0);
-     }},
+    {{0xB1}, u"Configuration Data", Kind::OnCard, 0, 0, TakeConfiguration},
 };
 
 KResult ReadInformation(const ConstructedBerTlv& object, KUInt32 flags, CbeffRecord& record) {
