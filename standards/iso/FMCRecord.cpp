@@ -33,7 +33,7 @@ KResult CheckMinutia(HFMCRecord hRecord, FmrMinutia& value, KInt32, bool isNew) 
                      value.type <= BdifFPMinutiaType::Other));
   K_TRY(RequirePlace(!isNew || hRecord->minutiae.count < FMRFV_MAX_MINUTIA_COUNT,
                      u"FMCRecord already contains FMRFV_MAX_MINUTIA_COUNT minutiae"));
-  if (hRecord->minutiaFormat == FmcrMinutiaFormat::Compact) value.angle = KUInt8((value.angle + 2) / 4 * 4);
+  if (hRecord->minutiaFormat == FmcrMinutiaFormat::Compact) value.angle = FmcrRoundAngle(value.angle);
   return 0;
 }
 KResult CheckCore(HFMCRecord hRecord, const FmrCore& value, KInt32 index, bool isNew) {

@@ -26,6 +26,8 @@ inline constexpr KUInt32 FMCR_SKIP_VENDOR_DATA = 0x2000;
 inline constexpr KUInt32 FMCR_USE_TEMPLATE = 0x02000000;  // 7F2E, also for minutiae alone
 inline constexpr KUInt32 FMCR_NEST_STANDARD_DATA = 0x04000000;
 
+constexpr KUInt8 FmcrRoundAngle(KUInt8 angle) { return KUInt8((angle + 2) / 4 * 4); }  // of compact minutiae
+
 struct FMCRecord final : BdifObject, FmrFeatures {
   BdifEdition edition;  // ISO 2.0 or 3.0
   FmcrMinutiaFormat minutiaFormat = FmcrMinutiaFormat::Compact;

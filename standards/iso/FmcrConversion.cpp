@@ -16,13 +16,14 @@ KInt32 UnitsPerInch(FmcrMinutiaFormat format) { return format == FmcrMinutiaForm
 // What the card can't tell apart is no neighbour of each other: neighbours are found for the places and
 // angles that will be read back.
 KResult PutOnCompactGrid(HKFSubRecord hSubRecord, bool removesDuplicates) {
+  if (hSubRecord->minutiae.count == 0) return 0;
   std::set<std::tuple<KUInt16, KUInt16, KUInt8>> places;
   std::vector<KInt32> areRemoved;
   const auto onGrid = [](KInt32 place) { return KUInt16((1000 * ((508 * place + 500) / 1000) + 254) / 508); };
   for (KFMinutia& minutia : hSubRecord->minutiae) {
     minutia.x = onGrid(minutia.x);
     minutia.y = onGrid(minutia.y);
-    minutia.angle = KUInt8((minutia.angle + 2) / 4 * 4);
+    minutia.angle = FmcrRoundAngle(minutia.angle);
     const bool isNew = places.emplace(minutia.x, minutia.y, minutia.angle).second;
     areRemoved.push_back(removesDuplicates && !isNew);
   }
@@ -60,7 +61,7 @@ KResult ChangeFormat(FMCRecord& record) {
   std::vector<bool> areRemoved;
   for (FmrMinutia& minutia : record.minutiae) {
     areRemoved.push_back(!rescaling.Move(minutia));
-    if (isCompact) minutia.angle = KUInt8((minutia.angle + 2) / 4 * 4);
+    if (isCompact) minutia.angle = FmcrRoundAngle(minutia.angle);
   }
   K_TRY(record.minutiae.Remove(areRemoved));
   K_TRY(rescaling.MovePoints(record.cores));

@@ -146,6 +146,17 @@ TEST(CbeffRecordTest, WritesWhatTheFormatsSay) {
   EXPECT_EQ(read->bdbBuffer->size, 70'000u);
 }
 
+TEST(CbeffRecordTest, BlocksMayBeEmpty) {
+  for (const KUInt32 format : simpleFormats) {
+    if (format == CBEFF_INCITS_A) continue;  // which can't tell them from none
+    const KRef<CbeffRecord> record = Full(format);
+    record->bdbBuffer = Buffer({});
+    KRef<CbeffRecord> read;
+    K_OK(Read(Saved(record), format, read.Out()));
+    EXPECT_EQ(Saved(read), Saved(record));
+  }
+}
+
 TEST(CbeffRecordTest, HoldsRecordsInEveryFormatThatCan) {
   const std::pair<KUInt32, KUInt32> cases[] = {{CBEFF_INCITS_B, CBEFF_INCITS_A},
                                                {CBEFF_INCITS_B, CBEFF_PIV},

@@ -248,6 +248,18 @@ TEST(FMCRecordTest, PrintsMatchAfterTheirWayThroughACard) {
   }
 }
 
+TEST(FMCRecordTest, PrintsMayBeEmpty) {
+  KRef<KFRecord> print, back;
+  K_OK(KFRecordCreateEx(false, 500, 500, 500, 500, 0, print.Out()));
+  for (const auto& [version, format] : forms) {
+    KRef<FMCRecord> record, read;
+    K_OK(FMCRecordCreateFromKFRecord(print, Iso, version, format, FmcrMinutiaOrder::Angle, 0, record.Out()));
+    K_OK(Read(Saved(record), version, format, 0, read.Out()));
+    K_OK(FMCRecordToKFRecord(read, 0, back.Out()));
+    EXPECT_EQ(back->subRecords[0]->minutiae.count, 0);
+  }
+}
+
 TEST(FMCRecordTest, SurvivesDamage) {
   std::mt19937 random(3);
   for (const auto& [version, format] : forms) {
