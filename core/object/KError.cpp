@@ -120,7 +120,7 @@ struct ReportingScope {
 // The first report starts the core, so that a program's very first failure has its reason too.
 bool CanReport() {
   if (isReporting) return false;
-  if (!isStarted.load(std::memory_order_acquire) && !KCoreIsShutDown()) (void)KCoreInit();
+  if (!KCoreIsRunning() && !KCoreIsShutDown()) (void)KCoreInit();
   return isStarted.load(std::memory_order_acquire);
 }
 
