@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "biometrics/fingers/pixels/KFRegions.h"
 #include "biometrics/fingers/pixels/KFWindowRows.h"
 #include "biometrics/fingers/pixels/KRowImage.h"
 #include "core/base/KVectorised.h"
@@ -67,68 +68,37 @@ void ForBlocksAround(const KFWorkImage& blocks, KFPixel p, Visit visit) {
     for (KInt32 x = std::max(0, p.x - 1); x <= std::min(blocks.Width() - 1, p.x + 1); x++) visit(x, y);
 }
 
-constexpr KUInt8 notLabelled = 255;
+// So many regions are noise, and none of them is the finger.
+constexpr KInt32 noiseCount = 255;
 
-// Gives the blocks that are joined to the first one its label; the sum of their values.
-KResult LabelRegion(KFPixel first, KUInt8 label, const KFWorkImage& values, KFWorkImage& labels,
-                    KInt32* pWeight) {
-  KListOf<KFPixel> open;
-  const auto take = [&](KFPixel p) -> KResult {
-    if (labels[p.y][p.x] != notLabelled) return 0;
-    labels[p.y][p.x] = label;
-    *pWeight += values[p.y][p.x];
-    return open.Add(p);
-  };
-  *pWeight = 0;
-  K_TRY(take(first));
-  while (open.count > 0) {  // none lies at the rim
-    const KFPixel p = open[open.count - 1];
-    K_TRY(open.SetCount(open.count - 1));
-    for (const KFPixel next : {KFPixel{p.x - 1, p.y}, {p.x, p.y - 1}, {p.x + 1, p.y}, {p.x, p.y + 1}})
-      K_TRY(take(next));
-  }
-  return 0;
-}
-
-// So many regions that their labels run out are noise, and none of them is the finger.
 KResult KeepLargest(KFWorkImage& mask, const KFWorkImage& values, bool* pIsNoise) {
   const KInt32 width = mask.Width(), height = mask.Height();
-  KFWorkImage labels;
-  K_TRY(KFWorkImageCreate(width, height, &labels));
-  std::fill(labels.begin(), labels.end(), 0);
-  const auto forInner = [&](auto visit) {
-    for (KInt32 y = 1; y < height - 1; y++)
-      for (KInt32 x = 1; x < width - 1; x++) visit(x, y);
-  };
-  forInner([&](KInt32 x, KInt32 y) {
-    if (values[y][x] == 0)
-      mask[y][x] |= kfBackground;
-    else
-      labels[y][x] = notLabelled;
-  });
-
-  KUInt8 label = 0, largest = 0;
-  KInt32 greatest = 0;
+  KFWorkImage hasValue;
+  K_TRY(KFWorkImageCreate(width, height, &hasValue));
+  std::fill(hasValue.begin(), hasValue.end(), 0);
   for (KInt32 y = 1; y < height - 1; y++)
     for (KInt32 x = 1; x < width - 1; x++) {
-      if (labels[y][x] != notLabelled) continue;
-      *pIsNoise = ++label == notLabelled;
-      if (*pIsNoise) return 0;
-      KInt32 weight;
-      K_TRY(LabelRegion({x, y}, label, values, labels, &weight));
-      if (weight > greatest) {
-        greatest = weight;
-        largest = label;
-      }
+      hasValue[y][x] = values[y][x] != 0;
+      if (!hasValue[y][x]) mask[y][x] |= kfBackground;
     }
+  KFRegions regions;
+  K_TRY(regions.Take(hasValue));
+  *pIsNoise = regions.Count() >= noiseCount;
+  if (*pIsNoise) return 0;
 
-  const auto isKept = [&](KUInt8 blockLabel) { return largest > 0 && blockLabel == largest; };
-  for (KSizeType i = 0; i < mask.Size(); i++)
-    if (!isKept(labels.begin()[i])) mask.begin()[i] |= kfBackground;
-  forInner([&](KInt32 x, KInt32 y) {
-    if (isKept(labels[y][x]))
-      ForBlocksAround(mask, {x, y}, [&](KInt32 i, KInt32 j) { mask[j][i] &= ~kfBackground; });
-  });
+  std::span<const KFPixel> largest;
+  KInt64 greatest = 0;
+  for (KInt32 i = 0; i < regions.Count(); i++) {
+    KInt64 weight = 0;
+    for (const KFPixel p : regions[i]) weight += values[p.y][p.x];
+    if (weight > greatest) {
+      greatest = weight;
+      largest = regions[i];
+    }
+  }
+  for (KUInt8& block : mask) block |= kfBackground;
+  for (const KFPixel p : largest)
+    ForBlocksAround(mask, p, [&](KInt32 x, KInt32 y) { mask[y][x] &= ~kfBackground; });
   return 0;
 }
 
