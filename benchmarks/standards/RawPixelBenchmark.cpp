@@ -4,12 +4,12 @@
 
 #include <vector>
 
-#include "standards/iso/FirRawPixels.h"
+#include "standards/iso/BdifRawPixels.h"
 
 constexpr KUInt32 width = 1500, height = 1500;
 
 static void Convert(benchmark::State& state, auto convert) {
-  const FirRawFormat format{KInt32(state.range(0)), state.range(1) != 0};
+  const BdifRawFormat format{KInt32(state.range(0)), state.range(1) != 0};
   const KInt32 bitsPerPixel = format.depth <= 8 ? 8 : 16;
   const KSizeType stride = width * KSizeType(bitsPerPixel) / 8;
   std::vector<KUInt8> pixels(stride * height, 123), raw(format.Stride(width) * height, 45);
@@ -18,8 +18,8 @@ static void Convert(benchmark::State& state, auto convert) {
     benchmark::ClobberMemory();
   }
 }
-static void WriteRawPixels(benchmark::State& state) { Convert(state, FirRawPixelsWrite); }
-static void ReadRawPixels(benchmark::State& state) { Convert(state, FirRawPixelsRead); }
+static void WriteRawPixels(benchmark::State& state) { Convert(state, BdifRawPixelsWrite); }
+static void ReadRawPixels(benchmark::State& state) { Convert(state, BdifRawPixelsRead); }
 
 #define K_FORMATS \
   ArgNames({"depth", "packed"})->ArgsProduct({{5, 7, 8, 12, 16}, {0, 1}})->Unit(benchmark::kMillisecond)

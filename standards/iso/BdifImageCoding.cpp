@@ -5,6 +5,7 @@
 #include "media/image/KImageReader.h"
 #include "media/image/KImageRotateFlip.h"
 #include "media/image/KImageWriter.h"
+#include "media/image/KImages.h"
 #include "media/image/KPixelRange.h"
 
 KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer* phData) {
@@ -35,6 +36,18 @@ KResult BdifImageGetUpright(HKImage hImage, HKImage* phUpright) {
   if (upright->height > maxLength)
     return KErrorReportW(keArgument, u"Specified hImage height is greater than K_USHORT_MAX");
   *phUpright = upright.Detach();
+  return 0;
+}
+
+KResult BdifImageGetPixelFormat(KPixelType pixelType, KInt32 bitsPerChannel, KPixelFormat* pValue) {
+  return KPixelFormatCreate(pixelType, KExtraChannel::None, pixelType == KPixelType::Rgb ? 3 : 1,
+                            KChannelFormat::UnsignedInteger, bitsPerChannel, 0, false, pValue);
+}
+
+KResult BdifImageGetPlain(HKImage hImage, KPixelFormat pixelFormat, HKImage* phPlain) {
+  if (hImage->pixelFormat != pixelFormat)
+    return KImagesConvert(hImage, pixelFormat, nullptr, nullptr, phPlain);
+  *phPlain = KRef<KImage>(hImage).Detach();  // with its own range of values
   return 0;
 }
 

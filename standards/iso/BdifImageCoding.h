@@ -16,4 +16,8 @@ KResult BdifImageDecode(HKBuffer hData, const BdifImageCoding& coding, KUInt32 f
 
 // Records have no place for a transform, and 16 bits for width and height: the image as it is meant.
 KResult BdifImageGetUpright(HKImage hImage, HKImage* phUpright);
+
+// In unsigned samples and one plane, without an extra channel.
+KResult BdifImageGetPixelFormat(KPixelType pixelType, KInt32 bitsPerChannel, KPixelFormat* pValue);
+KResult BdifImageGetPlain(HKImage hImage, KPixelFormat pixelFormat, HKImage* phPlain);  // may be the same one
 KResult BdifImageCheckRange(HKImage hImage);  // of its values: records can't tell of another one

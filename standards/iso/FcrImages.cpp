@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "media/image/KImageCopy.h"
-#include "media/image/KImageReader.h"
 #include "standards/iso/BdifImageCoding.h"
 
 namespace {
@@ -36,21 +34,15 @@ KResult CheckFrontal(FcrFaceImageType type, const KImage& image) {
   return 0;
 }
 
-// In plain samples of at most 16 bits; JPEG files and the first edition have 8.
+// At most 16 bits a channel; JPEG files and the first edition have 8.
 KResult GetStorable(HKImage hImage, const FcrFaceImage& face, HKImage* phStorable) {
   const bool hasDepth = face.edition.version == fcr30 && face.picture.dataType != FcrImageDataType::JPEG;
-  const KInt32 bits = KSampleFormatGetBitsPerChannel(hImage->pixelFormat);
-  const KPixelType type = KPixelFormatGetPixelType(hImage->pixelFormat);
+  const KInt32 bits = KSampleFormatGetBitsPerChannel(hImage->pixelFormat), storedBits = bits < 16  ? bits
+                                                                                        : hasDepth ? 16
+                                                                                                   : 8;
   KPixelFormat format;
-  K_TRY(KPixelFormatCreate(type, KExtraChannel::None, type == KPixelType::Rgb ? 3 : 1,
-                           KChannelFormat::UnsignedInteger,
-                           bits < 16  ? bits
-                           : hasDepth ? 16
-                                      : 8,
-                           0, false, &format));
-  if (format != hImage->pixelFormat) return KImageCreateFromImage(format, 0, hImage, 0, phStorable);
-  *phStorable = KRef<KImage>(hImage).Detach();
-  return 0;
+  K_TRY(BdifImageGetPixelFormat(KPixelFormatGetPixelType(hImage->pixelFormat), storedBits, &format));
+  return BdifImageGetPlain(hImage, format, phStorable);
 }
 
 }  // namespace

@@ -3,9 +3,8 @@
 #include <bit>
 
 #include "media/formats/KResolution.h"
-#include "media/image/KImages.h"
 #include "standards/iso/BdifImageCoding.h"
-#include "standards/iso/FirRawPixels.h"
+#include "standards/iso/BdifRawPixels.h"
 
 namespace {
 
@@ -38,11 +37,11 @@ const BdifImageCoding* FindCoding(KVersion version, FirImageCompressionAlgorithm
 bool IsRaw(const FirImageSettings& settings) {
   return settings.compression == NotBitPacked || settings.compression == BitPacked;
 }
-FirRawFormat RawFormatOf(const FirImageSettings& settings) {
+BdifRawFormat RawFormatOf(const FirImageSettings& settings) {
   return {settings.pixelDepth, settings.compression == BitPacked};
 }
 
-KResult GetRawSize(const FirRawFormat& format, KUInt32 width, KUInt32 height, const KWChar* tooLarge,
+KResult GetRawSize(const BdifRawFormat& format, KUInt32 width, KUInt32 height, const KWChar* tooLarge,
                    KSizeType* pSize) {
   const KInt32 depth = format.depth;
   K_IN_RANGE(depth, 1, 16);
@@ -53,13 +52,13 @@ KResult GetRawSize(const FirRawFormat& format, KUInt32 width, KUInt32 height, co
 
 KResult PackPixels(const FirImageSettings& settings, KInt32 bitsPerPixel, const void* pPixels,
                    KSizeType stride, KUInt32 width, KUInt32 height, HKBuffer* phData) {
-  const FirRawFormat format = RawFormatOf(settings);
+  const BdifRawFormat format = RawFormatOf(settings);
   KSizeType size = 0;
   K_TRY(GetRawSize(format, width, height, u"FirFingerView image data length is greater than K_SIZE_TYPE_MAX",
                    &size));
   K_TRY(KBufferCreate(size, phData));
-  FirRawPixelsWrite(format, KBufferBytes(*phData).data(), bitsPerPixel, static_cast<const KUInt8*>(pPixels),
-                    stride, width, height);
+  BdifRawPixelsWrite(format, KBufferBytes(*phData).data(), bitsPerPixel, static_cast<const KUInt8*>(pPixels),
+                     stride, width, height);
   return 0;
 }
 
@@ -110,11 +109,8 @@ KResult CheckResolution(HFirFingerView hFingerView, const FirImageSettings& sett
 KResult GetGray(HKImage hImage, const FirImageSettings& settings, HKImage* phGray) {
   const KInt32 bits = settings.compression == WSQ ? 8 : KSampleFormatGetBitsPerChannel(hImage->pixelFormat);
   KPixelFormat format;
-  K_TRY(KPixelFormatCreate(KPixelType::Grayscale, KExtraChannel::None, 1, KChannelFormat::UnsignedInteger,
-                           std::min(bits, 16), 0, false, &format));
-  if (hImage->pixelFormat != format) return KImagesConvert(hImage, format, nullptr, nullptr, phGray);
-  *phGray = KRef<KImage>(hImage).Detach();  // with its own range of values
-  return 0;
+  K_TRY(BdifImageGetPixelFormat(KPixelType::Grayscale, std::min(bits, 16), &format));
+  return BdifImageGetPlain(hImage, format, phGray);
 }
 
 KResult CheckPixels(HKImage hImage, KVersion version, const FirImageSettings& settings) {
@@ -267,7 +263,7 @@ KResult FirFingerViewToKImage(HFirFingerView hFingerView, KUInt32 flags, HKImage
 KResult FirFingerViewRawToKImage(KInt32 depth, KBoolean bitPacked, KSingle horzResolution,
                                  KSingle vertResolution, KUInt32 width, KUInt32 height, HKBuffer hImageData,
                                  HKImage* phImage) {
-  const FirRawFormat format{depth, bool(bitPacked)};
+  const BdifRawFormat format{depth, bool(bitPacked)};
   KSizeType size = 0;
   K_TRY(GetRawSize(format, width, height,
                    u"FirFingerView expected image data length is greater than K_SIZE_TYPE_MAX", &size));
@@ -279,12 +275,11 @@ KResult FirFingerViewRawToKImage(KInt32 depth, KBoolean bitPacked, KSingle horzR
   const KInt32 bits = KInt32(std::bit_ceil(KUInt32(depth)));
   KPixelFormat pixelFormat;
   KRef<KImage> image;
-  K_TRY(KPixelFormatCreate(KPixelType::Grayscale, KExtraChannel::None, 1, KChannelFormat::UnsignedInteger,
-                           bits, 0, false, &pixelFormat));
+  K_TRY(BdifImageGetPixelFormat(KPixelType::Grayscale, bits, &pixelFormat));
   K_TRY(KImageCreate(pixelFormat, std::max(width, 1u), std::max(height, 1u), 0, 0, image.Out()));
   K_TRY(KImageSetHorzResolution(image, horzResolution));
   K_TRY(KImageSetVertResolution(image, vertResolution));
-  if (size > 0) FirRawPixelsRead(format, data.data(), bits, image->Row(0), image->stride, width, height);
+  if (size > 0) BdifRawPixelsRead(format, data.data(), bits, image->Row(0), image->stride, width, height);
   *phImage = image.Detach();
   return 0;
 }

@@ -1,11 +1,11 @@
-// Grey pixels that finger image records hold without a file format: rows of whole bytes, in which each value
+// Pixels that records hold without a file format: rows of whole bytes, in which each value
 // takes its bits, a byte, or two bytes with the high one first.
 
 #pragma once
 
 #include "media/image/KImage.h"
 
-struct FirRawFormat {
+struct BdifRawFormat {
   KInt32 depth;  // bits of a value, 1 to 16
   bool isPacked;
 
@@ -15,7 +15,7 @@ struct FirRawFormat {
 
 // From and to rows as images have them, of 1, 2, 4, 8 or 16 bits a pixel. The values are stretched to the
 // other depth. The rows of the raw side follow each other.
-void FirRawPixelsWrite(const FirRawFormat& format, KUInt8* pRaw, KInt32 bitsPerPixel, const KUInt8* pPixels,
+void BdifRawPixelsWrite(const BdifRawFormat& format, KUInt8* pRaw, KInt32 bitsPerPixel, const KUInt8* pPixels,
+                        KSizeType stride, KUInt32 width, KUInt32 height);
+void BdifRawPixelsRead(const BdifRawFormat& format, const KUInt8* pRaw, KInt32 bitsPerPixel, KUInt8* pPixels,
                        KSizeType stride, KUInt32 width, KUInt32 height);
-void FirRawPixelsRead(const FirRawFormat& format, const KUInt8* pRaw, KInt32 bitsPerPixel, KUInt8* pPixels,
-                      KSizeType stride, KUInt32 width, KUInt32 height);

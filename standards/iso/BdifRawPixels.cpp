@@ -1,4 +1,4 @@
-#include "standards/iso/FirRawPixels.h"
+#include "standards/iso/BdifRawPixels.h"
 
 #include <cstring>
 #include <vector>
@@ -60,14 +60,14 @@ void Convert(KUInt8* pTo, const Rows& to, const KUInt8* pFrom, const Rows& from,
 
 }  // namespace
 
-void FirRawPixelsWrite(const FirRawFormat& format, KUInt8* pRaw, KInt32 bitsPerPixel, const KUInt8* pPixels,
-                       KSizeType stride, KUInt32 width, KUInt32 height) {
+void BdifRawPixelsWrite(const BdifRawFormat& format, KUInt8* pRaw, KInt32 bitsPerPixel, const KUInt8* pPixels,
+                        KSizeType stride, KUInt32 width, KUInt32 height) {
   Convert(pRaw, {format.depth, format.BitsPerValue(), false, KSizeType(format.Stride(width))}, pPixels,
           {bitsPerPixel, bitsPerPixel, true, stride}, width, height);
 }
 
-void FirRawPixelsRead(const FirRawFormat& format, const KUInt8* pRaw, KInt32 bitsPerPixel, KUInt8* pPixels,
-                      KSizeType stride, KUInt32 width, KUInt32 height) {
+void BdifRawPixelsRead(const BdifRawFormat& format, const KUInt8* pRaw, KInt32 bitsPerPixel, KUInt8* pPixels,
+                       KSizeType stride, KUInt32 width, KUInt32 height) {
   Convert(pPixels, {bitsPerPixel, bitsPerPixel, true, stride}, pRaw,
           {format.depth, format.BitsPerValue(), false, KSizeType(format.Stride(width))}, width, height);
 }
