@@ -1,11 +1,10 @@
 #include "standards/iso/BerTlv.h"
 
-#include <random>
-
 #include "core/services/streams/KObjectSaving.h"
 #include "standards/iso/SCardTypes.h"
 #include "standards/iso/SimpleTlv.h"
 #include "tests/KTest.h"
+#include "tests/standards/KTestDamage.h"
 
 namespace {
 
@@ -189,11 +188,9 @@ TEST(BerTlvTest, NumbersTakeTheBytesTheyNeed) {
 TEST(BerTlvTest, SurvivesDamage) {
   const Bytes bytes = {0x7F, 0x61, 0x15, 0x02, 0x01, 0x01, 0x7F, 0x60, 0x0F, 0xA1, 0x07, 0x81,
                        0x01, 0x08, 0x87, 0x02, 0x01, 0x01, 0x5F, 0x2E, 0x03, 1,    2,    3};
-  std::mt19937 random(3);
-  for (int i = 0; i < 20'000; i++) {
-    Bytes damaged = bytes;
-    for (int j = 0; j < 2; j++) damaged[random() % damaged.size()] = KUInt8(random());
-    if (i % 4 == 0) damaged.resize(random() % damaged.size() + 1);
+  KTestDamage damage(bytes);
+  for (KInt32 i = 0; i < 20'000; i++) {
+    Bytes damaged = damage.Next();
     KRef<BerTlv> read;
     KSizeType size;
     if (Read(damaged, read.Out(), &size) < 0) continue;

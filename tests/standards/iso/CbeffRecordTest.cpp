@@ -1,11 +1,10 @@
 #include "standards/iso/CbeffRecord.h"
 
-#include <random>
-
 #include "core/object/KProperty.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "standards/iso/BerTlv.h"
 #include "tests/KTest.h"
+#include "tests/standards/KTestDamage.h"
 
 namespace {
 
@@ -371,19 +370,17 @@ TEST(CbeffRecordTest, MakesTemplatesOfMinutiae) {
 }
 
 TEST(CbeffRecordTest, SurvivesDamage) {
-  std::mt19937 random(3);
   for (const KUInt32 format : simpleFormats) {
     const KRef<CbeffRecord> group = Record(CBEFF_ISO_BINARY);
     K_OK(CbeffRecordAddRecord(group, Full(format)));
     const std::pair<KUInt32, Bytes> files[] = {{format, Saved(Full(format))},
                                                {CBEFF_ISO_BINARY, Saved(group)}};
-    for (const auto& [patronFormat, bytes] : files)
-      for (int i = 0; i < 2000; i++) {
-        Bytes damaged = bytes;
-        for (int j = 0; j < 2; j++) damaged[random() % damaged.size()] = KUInt8(random());
-        if (i % 4 == 0) damaged.resize(random() % damaged.size() + 1);
+    for (const auto& [patronFormat, bytes] : files) {
+      KTestDamage damage(bytes);
+      for (KInt32 i = 0; i < 2000; i++) {
         KRef<CbeffRecord> read;
-        if (Read(damaged, patronFormat, read.Out(), i % 2 ? CBEFF_ON_CARD : 0) >= 0) (void)Save(read);
+        if (Read(damage.Next(), patronFormat, read.Out(), i % 2 ? CBEFF_ON_CARD : 0) >= 0) (void)Save(read);
       }
+    }
   }
 }

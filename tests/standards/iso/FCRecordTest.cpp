@@ -1,11 +1,10 @@
 #include "standards/iso/FCRecord.h"
 
-#include <random>
-
 #include "core/services/streams/KObjectSaving.h"
 #include "standards/iso/FcrConversion.h"
 #include "standards/iso/FcrImages.h"
 #include "tests/KTest.h"
+#include "tests/standards/KTestDamage.h"
 
 namespace {
 
@@ -360,7 +359,6 @@ TEST(FCRecordTest, FindsTheNearestThatAnEditionHas) {
 }
 
 TEST(FCRecordTest, SurvivesDamage) {
-  std::mt19937 random(3);
   for (const BdifEdition& edition : editions) {
     const KRef<FCRecord> record = Record(edition);
     for (KInt32 i = 0; i < 2; i++) {
@@ -369,12 +367,10 @@ TEST(FCRecordTest, SurvivesDamage) {
       K_OK(KBufferCreate(20, face->imageData.Out()));  // most damage shall hit what is about it
     }
     const Bytes bytes = Saved(record);
+    KTestDamage damage(bytes);
     for (KInt32 i = 0; i < 5000; i++) {
-      Bytes damaged = bytes;
-      for (KInt32 j = 0; j < 3; j++) damaged[random() % damaged.size()] = KUInt8(random());
-      if (i % 4 == 0) damaged.resize(random() % damaged.size());
       KRef<FCRecord> read;
-      if (Read(damaged, edition.standard, i % 2 ? BDIF_LENIENT_READ : 0, read.Out()) < 0) continue;
+      if (Read(damage.Next(), edition.standard, i % 2 ? BDIF_LENIENT_READ : 0, read.Out()) < 0) continue;
       KRef<KBuffer> buffer;  // what can be read can be saved, or is refused
       KRef<KImage> image;
       (void)KObjectSaveToMemoryN(read, 0, buffer.Out());

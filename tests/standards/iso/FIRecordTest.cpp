@@ -1,5 +1,4 @@
-#include <random>
-
+#include "tests/standards/KTestDamage.h"
 #include "tests/standards/iso/FirTestRecords.h"
 
 namespace {
@@ -305,19 +304,17 @@ TEST(FIRecordTest, SavesOnlyWhatCanBeRead) {
 }
 
 TEST(FIRecordTest, SurvivesDamage) {
-  std::mt19937 random(3);
   for (const BdifEdition& edition : firTestEditions) {
     const KRef<FIRecord> record = Record(edition);
     record->certificationFlag = edition.version == fir20;
     Fill(AddView(record, LeftThumb));
     Fill(AddView(record, LeftThumb));
     const Bytes bytes = FirTestSave(record);
-    for (int i = 0; i < 5000; i++) {
-      Bytes damaged = bytes;
-      for (int j = 0; j < 3; j++) damaged[random() % damaged.size()] = KUInt8(random());
-      if (i % 4 == 0) damaged.resize(random() % damaged.size());
+    KTestDamage damage(bytes);
+    for (KInt32 i = 0; i < 5000; i++) {
       KRef<FIRecord> read;
-      if (FirTestRead(damaged, edition.standard, i % 2 ? BDIF_LENIENT_READ : 0, read.Out()) < 0) continue;
+      if (FirTestRead(damage.Next(), edition.standard, i % 2 ? BDIF_LENIENT_READ : 0, read.Out()) < 0)
+        continue;
       KRef<KBuffer> buffer;  // what can be read can be saved, or is refused; so are its pictures
       KRef<KImage> image;
       (void)KObjectSaveToMemoryN(read, 0, buffer.Out());

@@ -4,6 +4,7 @@
 
 #include "standards/iso/FmrEdition.h"
 #include "standards/iso/FmrNeighborSlots.h"
+#include "tests/standards/KTestDamage.h"
 #include "tests/standards/iso/FmrTestPrints.h"
 
 namespace {
@@ -261,16 +262,13 @@ TEST(FMCRecordTest, PrintsMayBeEmpty) {
 }
 
 TEST(FMCRecordTest, SurvivesDamage) {
-  std::mt19937 random(3);
   for (const auto& [version, format] : forms) {
     const Bytes bytes = Saved(Full(version, format));
-    for (int i = 0; i < 5000; i++) {
-      Bytes damaged = bytes;
-      for (int j = 0; j < 3; j++) damaged[random() % damaged.size()] = KUInt8(random());
-      if (i % 4 == 0) damaged.resize(random() % damaged.size() + 1);
+    KTestDamage damage(bytes);
+    for (KInt32 i = 0; i < 5000; i++) {
       KRef<FMCRecord> read;
       KRef<KBuffer> buffer;
-      if (Read(damaged, version, format, i % 2 ? BDIF_LENIENT_READ : 0, read.Out()) < 0) continue;
+      if (Read(damage.Next(), version, format, i % 2 ? BDIF_LENIENT_READ : 0, read.Out()) < 0) continue;
       K_OK(KObjectSaveToMemoryN(read, 0, buffer.Out()));
     }
   }

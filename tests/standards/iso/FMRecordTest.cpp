@@ -5,6 +5,7 @@
 #include "core/services/streams/KObjectSaving.h"
 #include "standards/iso/FmrNeighborSlots.h"
 #include "tests/KTest.h"
+#include "tests/standards/KTestDamage.h"
 
 namespace {
 
@@ -224,19 +225,16 @@ TEST(FMRecordTest, WritesLongAnsiRecordsWithALongLength) {
 }
 
 TEST(FMRecordTest, SurvivesDamage) {
-  std::mt19937 random(3);
   for (const BdifEdition& edition : editions) {
     const KRef<FMRecord> record = Record(edition);
     Fill(AddView(record));
     Fill(AddView(record));
     const Bytes bytes = Saved(record, FMRFV_USE_DROVANE_FIELDS);
-    for (int i = 0; i < 5000; i++) {
-      Bytes damaged = bytes;
-      for (int j = 0; j < 3; j++) damaged[random() % damaged.size()] = KUInt8(random());
-      if (i % 4 == 0) damaged.resize(random() % damaged.size());
+    KTestDamage damage(bytes);
+    for (KInt32 i = 0; i < 5000; i++) {
       KRef<FMRecord> read;
       const KUInt32 flags = FMRFV_USE_DROVANE_FIELDS | (i % 2 ? BDIF_LENIENT_READ : 0);
-      if (Read(damaged, edition.standard, flags, read.Out()) < 0) continue;
+      if (Read(damage.Next(), edition.standard, flags, read.Out()) < 0) continue;
       KRef<KBuffer> buffer;  // what can be read can be saved, or is refused
       (void)KObjectSaveToMemoryN(read, FMRFV_USE_DROVANE_FIELDS, buffer.Out());
     }
