@@ -256,6 +256,8 @@ KResult KBiometricGetSamples(HKBiometric hBiometric, HKBiometric** parhValues, K
 KResult KBiometricAddObject(HKBiometric hBiometric, HKBiometricAttributes hAttributes) {
   K_NOT_NULL(hBiometric);
   K_NOT_NULL(hAttributes);
+  if (const KRef<KBiometric> child = hAttributes->child.Get())
+    K_TRY(KBiometricCheckHoldsNot(child, hBiometric));
   KInt32 index;
   KResult isNewOwner;
   {
@@ -291,4 +293,15 @@ KResult KBiometricClearObjects(HKBiometric hBiometric) {
 KResult KBiometricCopyObjects(HKBiometric hBiometric, KListOf<KRef<KBiometricAttributes>>* pObjects) {
   const KMonitorGuard guard(hBiometric->lock);
   return pObjects->CopyFrom(hBiometric->objects);
+}
+
+KResult KBiometricCheckHoldsNot(HKBiometric hBiometric, HKObject hOther) {
+  bool isHeld = hBiometric == hOther;
+  KListOf<KRef<KBiometricAttributes>> objects;
+  K_TRY(KBiometricCopyObjects(hBiometric, &objects));
+  for (const KRef<KBiometricAttributes>& object : objects) {
+    isHeld |= object == hOther;
+    if (const KRef<KBiometric> child = object->child.Get()) K_TRY(KBiometricCheckHoldsNot(child, hOther));
+  }
+  return isHeld ? KErrorReportW(keInvalidOperation, u"KBiometric can not be a part of itself") : KResult(0);
 }

@@ -120,6 +120,7 @@ KResult KBiometricAttributesSetChild(HKBiometricAttributes hAttributes, HKBiomet
   K_NOT_NULL(hAttributes);
   if (!hChild) return KErrorReportW(keNullReference);
   if (hAttributes->child.Get() == hChild) return 0;
+  K_TRY(KBiometricCheckHoldsNot(hChild, hAttributes));
   KResult result = KBiometricAttributesRemoveChild(hAttributes, true);
   const KResult isNewParent = setParent ? hChild->parentObject.Set(hAttributes) : KResult(0);
   KKeepFirst(result, isNewParent);

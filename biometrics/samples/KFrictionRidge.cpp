@@ -151,8 +151,8 @@ KResult KFrictionRidgeSetImpressionType(HKFrictionRidge hFrictionRidge, KFImpres
 }
 
 KResult KFrictionRidgeAreReady(const HKFrictionRidge* arhSources, KInt32 sourceCount, KBoolean* pReady) {
+  if (sourceCount != 0) K_NOT_NULL(arhSources);
   K_NOT_NEGATIVE(sourceCount);
-  if (sourceCount > 0) K_NOT_NULL(arhSources);
   K_NOT_NULL(pReady);
   bool areReady = true;
   for (HKFrictionRidge hFrictionRidge : std::span(arhSources, KSizeType(sourceCount))) {

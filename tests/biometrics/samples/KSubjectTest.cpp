@@ -80,6 +80,22 @@ TEST(KSubjectTest, FingersOfASlapLeaveTheSubjectWithIt) {
   EXPECT_NE(moved->image.Get(), nullptr);
 }
 
+// Such samples would keep each other forever, and a list of them would never end.
+TEST(KSubjectTest, NoSampleIsAPartOfItself) {
+  const KRef<KFinger> slap = NewSlap(), part = NewSlap();
+  const KRef<KFAttributes> object = ObjectOf(slap), loose = NewAttributes(KFPosition::RightIndex);
+  const char* const refusal = "-7 KBiometric can not be a part of itself";
+  K_FAILS(refusal, KBiometricAttributesSetChild(object, slap, true));
+  K_OK(KBiometricAttributesSetChild(object, part, true));
+  K_FAILS(refusal, KBiometricAttributesSetChild(ObjectOf(part, 3), slap, true));
+  K_OK(KBiometricAttributesSetChild(loose, slap, true));
+  K_FAILS(refusal, KFrictionRidgeAddObject(slap, loose));
+  K_FAILS(refusal, KFrictionRidgeAddObject(part, loose));
+  EXPECT_EQ(slap->objects.count, 4);
+  EXPECT_EQ(part->objects.count, 4);
+  EXPECT_EQ(object->child.Get(), part);
+}
+
 TEST(KSubjectTest, EverythingEndsWithTheSubject) {
   KRef<KSubject> subject = NewSubject();
   KWeakReference slap, object, cut;
