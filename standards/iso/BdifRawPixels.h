@@ -1,5 +1,5 @@
-// Pixels that records hold without a file format: rows of whole bytes, in which each value
-// takes its bits, a byte, or two bytes with the high one first.
+// Pixels that records hold without a file format: rows of whole bytes, in which each value takes its bits, a
+// byte, or two bytes with the high one first.
 
 #pragma once
 

@@ -128,8 +128,7 @@ KResult FcrFaceImageSetExpression(HFcrFaceImage hFaceImage, BdifFaceExpression e
                          u"BdifFaceExpression or BdifFaceExpressionBitMask must be set as unspecified");
   if (is30 ? hasExpression : hasBits)
     return KErrorReportW(keArgument, u"Not usable face expression is set for given version");
-  const bool isVendor =
-      expression == BdifFaceExpression::Vendor || KHas(expressionBitMask, BdifFaceExpressionBitMask::Vendor);
+  const bool isVendor = expression == BdifFaceExpression::Vendor || KHas(expressionBitMask, Bits::Vendor);
   K_VALID(is30 ? KEnumIsValid(expressionBitMask) && (!isVendor || (expressionBitMask & own) == own)
                : KEnumIsValid(expression) && expression != BdifFaceExpression::Unknown,
           value);

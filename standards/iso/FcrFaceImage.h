@@ -11,8 +11,7 @@
 inline constexpr KInt32 FCRFI_MAX_FEATURE_POINT_COUNT = 65535;
 
 // Flags, beside those of all records (BdifTypes.h).
-inline constexpr KUInt32 FCR_NO_POINT_BOUNDS_CHECK =
-    0x8;  // points may lie outside the image; objects keep it
+inline constexpr KUInt32 FCR_NO_POINT_BOUNDS_CHECK = 0x8;    // of feature points; objects keep it
 inline constexpr KUInt32 FCR_SKIP_FEATURE_POINTS = 0x10000;  // neither read nor written
 
 struct FcrCapture {

@@ -37,11 +37,9 @@ KResult CheckFrontal(FcrFaceImageType type, const KImage& image) {
 // At most 16 bits a channel; JPEG files and the first edition have 8.
 KResult GetStorable(HKImage hImage, const FcrFaceImage& face, HKImage* phStorable) {
   const bool hasDepth = face.edition.version == fcr30 && face.picture.dataType != FcrImageDataType::JPEG;
-  const KInt32 bits = KSampleFormatGetBitsPerChannel(hImage->pixelFormat), storedBits = bits < 16  ? bits
-                                                                                        : hasDepth ? 16
-                                                                                                   : 8;
+  const KInt32 bits = std::min(KSampleFormatGetBitsPerChannel(hImage->pixelFormat), hasDepth ? 16 : 8);
   KPixelFormat format;
-  K_TRY(BdifImageGetPixelFormat(KPixelFormatGetPixelType(hImage->pixelFormat), storedBits, &format));
+  K_TRY(BdifImageGetPixelFormat(KPixelFormatGetPixelType(hImage->pixelFormat), bits, &format));
   return BdifImageGetPlain(hImage, format, phStorable);
 }
 
