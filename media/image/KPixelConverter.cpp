@@ -1,5 +1,7 @@
 #include "media/image/KPixelConverter.h"
 
+#include "media/image/KChannelNumbers.h"
+
 static bool AreBytes(const KPixelLayout& layout, KPixelType type) {
   return layout.Type() == type && layout.Extra() == KExtraChannel::None &&
          KSampleFormatGetChannelFormat(layout.pixelFormat) == KChannelFormat::UnsignedInteger &&
@@ -12,8 +14,9 @@ KPixelConverter::KPixelConverter(const KPixelLayout& dstLayout, const KPixelLayo
   if (finder) return;
   const KInt32 bitsPerIndex = KSampleFormatGetBitsPerIndex(src.pixelFormat);
   if (CanPassValues()) {
+    const double full = 1;
     if (dst.Extra() != KExtraChannel::None)
-      KWriteNumber(dst.pixelFormat, dst.ranges[dst.colorCount], 1, opaque);
+      KWriteNumbers(dst.pixelFormat, dst.ranges[dst.colorCount], opaque, 1, 1, &full);
     const bool areSeparated =
         KSampleFormatIsSeparated(dst.pixelFormat) || KSampleFormatIsSeparated(src.pixelFormat);
     const bool areSmall = KSampleFormatGetBytesPerPixel(dst.pixelFormat) <= 16 &&

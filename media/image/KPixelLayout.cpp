@@ -1,19 +1,8 @@
 #include "media/image/KPixelLayout.h"
 
-#include <cmath>
+#include <algorithm>
 
-static KChannelRange GetOwnRange(KSampleFormat format) {
-  const KInt32 bits = KSampleFormatGetBitsPerChannel(format);
-  switch (KSampleFormatGetChannelFormat(format)) {
-    case KChannelFormat::UnsignedInteger:
-      return {0, std::ldexp(1, bits) - 1};
-    case KChannelFormat::SignedInteger:
-      return {-std::ldexp(1, bits - 1), std::ldexp(1, bits - 1) - 1};
-    case KChannelFormat::FloatingPoint:
-      break;
-  }
-  return {0, 1};
-}
+static KChannelRange GetOwnRange(KPixelFormat format) { return KChannelRangeOf(format, 0); }
 
 KPixelLayout::KPixelLayout(KPixelFormat format, bool reverse, bool alphaFirst) : pixelFormat(format) {
   const KInt32 channelCount = KSampleFormatGetChannelCount(format);

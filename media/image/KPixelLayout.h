@@ -4,13 +4,8 @@
 
 #pragma once
 
+#include "media/image/KChannelRange.h"
 #include "media/image/KPixelFormat.h"
-
-struct KChannelRange {
-  double low = 0, high = 0;  // what stands for 0 and for 1; low may be the greater one
-
-  bool operator==(const KChannelRange&) const = default;
-};
 
 struct KPixelLayout {
   KPixelFormat pixelFormat;  // of an indexed one: the layout of its palette's entries

@@ -18,6 +18,3 @@ struct KPixelNumbers {  // a run of pixels
   void MakeGray(KInt32 count);      // as bright as the colours look
   void MakeMeanGray(KInt32 count);  // their plain mean
 };
-
-void KWriteNumber(KSampleFormat format, KChannelRange range, double number,
-                  void* pValue);  // one channel's value

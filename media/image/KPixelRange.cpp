@@ -1,19 +1,13 @@
 #include "media/image/KPixelRange.h"
 
 #include "core/object/KError.h"
-#include "media/image/KPixelNumbers.h"
+#include "media/image/KPixelLayout.h"
 
 namespace {
 
-KResult CreateOwn(KPixelFormat pixelFormat, bool isMax, HKType hType, HKArray* phValue) {
+KResult CreateOwn(KPixelFormat pixelFormat, bool isMax, HKArray* phValue) {
   const KPixelLayout layout(pixelFormat, false, false);
-  const KInt32 channelCount = KSampleFormatGetChannelCount(pixelFormat),
-               size = KSampleFormatGetBytesPerChannel(pixelFormat);
-  KUInt8 values[K_MAX_CHANNEL_COUNT * sizeof(KUInt64)];
-  for (KInt32 i = 0; i < channelCount; i++)
-    KWriteNumber(pixelFormat, layout.ranges[i], isMax, values + i * size);
-  return KValueCreateArray(hType, values, KSizeType(channelCount * size), channelCount, KAttributes::None,
-                           phValue);
+  return KChannelRangesToArray(pixelFormat, layout.ranges, isMax, phValue);
 }
 
 // The texts are those of the least values; the greatest ones' differ by a word.
@@ -27,10 +21,10 @@ KResult Convert(bool isMax, HKArray* phDstValue, const KPixelLayout& dst, HKArra
                 const KPixelLayout& src) {
   if (!phDstValue) return Refuse(isMax, keArgumentNull, u"phDstMinValue is NULL", u"phDstMinValue");
   const KPixelFormat pixelFormat = dst.pixelFormat;
+  if (!hSrcValue) return CreateOwn(pixelFormat, isMax, phDstValue);
+
   HKType hType;
   K_TRY(KSampleFormatGetChannelType(pixelFormat, &hType));
-  if (!hSrcValue) return CreateOwn(pixelFormat, isMax, hType, phDstValue);
-
   const KInt32 channelCount = KSampleFormatGetChannelCount(pixelFormat),
                size = KSampleFormatGetBytesPerChannel(pixelFormat);
   if (hSrcValue->valuesLength != channelCount)
@@ -48,10 +42,8 @@ KResult Convert(bool isMax, HKArray* phDstValue, const KPixelLayout& dst, HKArra
 }
 
 KResult IsOwn(bool isMax, HKArray hValue, KPixelFormat pixelFormat, KBoolean* pResult) {
-  HKType hType;
   KRef<KArray> own;
-  K_TRY(KSampleFormatGetChannelType(pixelFormat, &hType));
-  K_TRY(CreateOwn(pixelFormat, isMax, hType, own.Out()));
+  K_TRY(CreateOwn(pixelFormat, isMax, own.Out()));
   return KObjectEquals(hValue, own, pResult);
 }
 

@@ -49,13 +49,8 @@ KResult KPixelRows::CheckPlanes(bool isSource, KUInt32 length) const {
 KResult KPixelRows::GetLayout(KPixelLayout* pLayout) const {
   *pLayout = KPixelLayout(pixelFormat, reverse, alphaFirst);
   if (!hMinValue && !hMaxValue) return 0;
-  const KInt32 channelCount = KSampleFormatGetChannelCount(pixelFormat);
   KRef<KArray> minValue, maxValue;
   K_TRY(KPixelFormatConvertMinValue(minValue.Out(), false, false, hMinValue, false, false, pixelFormat));
   K_TRY(KPixelFormatConvertMaxValue(maxValue.Out(), false, false, hMaxValue, false, false, pixelFormat));
-  double lows[K_MAX_CHANNEL_COUNT], highs[K_MAX_CHANNEL_COUNT];
-  K_TRY(KValueToArrayOf(minValue, KAttributes::None, nullptr, lows, channelCount));
-  K_TRY(KValueToArrayOf(maxValue, KAttributes::None, nullptr, highs, channelCount));
-  for (KInt32 i = 0; i < channelCount; i++) pLayout->ranges[i] = {lows[i], highs[i]};
-  return 0;
+  return KChannelRangesFromArrays(minValue, maxValue, pLayout->ranges);
 }
