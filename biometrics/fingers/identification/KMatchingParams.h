@@ -40,6 +40,8 @@ struct KFMatchingParams {                              // "Fingers."
 
   KInt32 useNeighborSymmetryCompression = 7;  // how records of a gallery are kept: see KfmGalleryRecord.h
   bool usePlainCMatching = false;             // without the processor's wider vectors; scores are the same
+
+  bool operator==(const KFMatchingParams&) const = default;
 };
 
 struct KFPalmMatchingParams {  // "Palms."
@@ -53,6 +55,8 @@ struct KFPalmMatchingParams {  // "Palms."
   bool normalizeScore = true, fillFullMatchingDetails = false;
   bool useFinalScoreNormalization = false;
   double fsnA = 1, fsnB = 0;  // the final score, times A plus B
+
+  bool operator==(const KFPalmMatchingParams&) const = default;
 };
 
 struct KMatchingParams {  // "Matching."
@@ -61,6 +65,8 @@ struct KMatchingParams {  // "Matching."
   KInt32 facesThreshold = 48, irisesThreshold = 48;  // what selects, when one modality selects for the others
   KFMatchingParams fingers;
   KFPalmMatchingParams palms;
+
+  bool operator==(const KMatchingParams&) const = default;
 };
 
 // Sets what the speed stands for, and takes back what standard records don't have.

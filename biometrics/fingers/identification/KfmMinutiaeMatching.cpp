@@ -185,3 +185,15 @@ KResult KfmMatchMinutiae(KfmMatchingData& data, const KFMatchingParams& params, 
   c.score = std::clamp(c.score, 0.0, maxScore);
   return 0;
 }
+
+KInt32 KfmRoundScore(double score, KFMatchingDetails* pDetails) {
+  constexpr KInt32 unit = 10000;
+  const KInt32 rawScore =
+      score < 0x1p-23 ? 0 : KInt32(std::min(score * unit + 0.5, double(K_INT_MAX - unit)));
+  const KInt32 rounded = std::min(KInt32(maxScore), (rawScore + unit / 2) / unit);
+  if (pDetails) {
+    pDetails->score = rounded;
+    pDetails->rawScore = rawScore;
+  }
+  return rounded;
+}

@@ -41,3 +41,6 @@ KResult KfmMatchMinutiae(KfmMatchingData& data, const KFMatchingParams& params, 
 
 // What a record's quality, in percent, says of a print with so many minutiae.
 double KfmQualityForCount(double quality, KInt32 minutiaCount);
+
+// The score of two records as it is told: 0 to 20000. Details, unless NULL, get it in both precisions.
+KInt32 KfmRoundScore(double score, KFMatchingDetails* pDetails);

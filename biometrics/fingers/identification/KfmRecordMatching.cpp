@@ -194,13 +194,6 @@ KResult KfmMatchTurboRecord(KfmMatchingData& data, const KFMatchingParams& param
     K_TRY(matching.MatchMinutiae(&score));
     if (hasFeatures) score = curves.fused.Map((ofFeatures + score) * 10);
   }
-  constexpr KInt32 maxScore = 20000, unit = 10000;
-  const KInt32 rawScore =
-      score < nothing ? 0 : KInt32(std::min(score * unit + 0.5, double(K_INT_MAX - unit)));
-  *pScore = std::min(maxScore, (rawScore + unit / 2) / unit);
-  if (pDetails) {
-    pDetails->score = *pScore;
-    pDetails->rawScore = rawScore;
-  }
+  *pScore = KfmRoundScore(score, pDetails);
   return 0;
 }

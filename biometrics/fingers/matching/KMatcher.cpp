@@ -31,6 +31,27 @@ KResult Compare(KMatcher& matcher, const void* pTemplate1, KSizeType size1, cons
 K_OBJECT_TYPE(KMatchingDetails, KObject, .properties = detailsProperties)
 K_OBJECT_TYPE(KMatcher, KObject, .constructors = constructors, .properties = properties)
 
+KResult KMatchingDetails::Reset() {
+  score = 0;
+  fingers.score = 0;
+  K_TRY(fingers.entries.Clear());
+  for (const KListOf<KRef<KFMatchingDetails>>* pDetails : {&fingerDetails, &palmDetails})
+    for (const KRef<KFMatchingDetails>& record : *pDetails) K_TRY(record->Reset());
+  return 0;
+}
+
+KResult KMatchingDetailsGetFingerEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                    HKFMatchingDetails* phValue) {
+  K_NOT_NULL(hMatchingDetails);
+  return KCollectionGetObject(hMatchingDetails->fingerDetails, index, phValue);
+}
+
+KResult KMatchingDetailsGetPalmEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                  HKFMatchingDetails* phValue) {
+  K_NOT_NULL(hMatchingDetails);
+  return KCollectionGetObject(hMatchingDetails->palmDetails, index, phValue);
+}
+
 KResult KMatcher::Init() {
   K_TRY(KfsmCreate(fingerMatcher.Out()));
   return KMResetParameters(this);

@@ -2,14 +2,24 @@
 
 #pragma once
 
+#include "biometrics/fingers/matching/KFMatchingDetails.h"
 #include "biometrics/fingers/matching/KfsMatcher.h"
 
 struct KMatchingDetails final : KObject {
   KInt32 score = 0;
   KfsmMatchingDetails fingers;
+  // Of identifications, for each finger and palm of the probe.
+  KListOf<KRef<KFMatchingDetails>> fingerDetails, palmDetails;
+
+  KResult Reset() override;
 };
 using HKMatchingDetails = KMatchingDetails*;
 K_DECLARE_TYPE(KMatchingDetails);
+
+KResult KMatchingDetailsGetFingerEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                    HKFMatchingDetails* phValue);
+KResult KMatchingDetailsGetPalmEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                  HKFMatchingDetails* phValue);
 
 struct KMatcher final : KObject {
   KInt32 matchingThreshold = 48;  // a lower score is 0

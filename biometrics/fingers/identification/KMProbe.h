@@ -1,0 +1,63 @@
+// The records of one modality of a template, ready to be compared with those of others. This is all that an
+// identification knows of a modality.
+
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <span>
+
+#include "biometrics/fingers/identification/KMScores.h"
+#include "biometrics/fingers/identification/KMatchingParams.h"
+#include "biometrics/fingers/matching/KMatcher.h"
+
+struct KMProbe {  // read only: any number of threads may compare it
+  virtual ~KMProbe() = default;
+
+  virtual KSizeType GetSize() const = 0;  // in memory
+  virtual KResult CreateDetails(HKMatchingDetails hDetails) const = 0;
+  // Both templates are of the same modality. hDetails, unless NULL, come from CreateDetails.
+  virtual KResult Match(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                        HKMatchingDetails hDetails, KInt32* pScore) const = 0;
+};
+
+using KMProbePtr = std::shared_ptr<const KMProbe>;
+using KMCreateProbeProc = KResult (*)(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                                      KMProbePtr* pProbe);
+
+KResult KMCreateFingerProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                            KMProbePtr* pProbe);
+KResult KMCreatePalmProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                          KMProbePtr* pProbe);
+
+// Holds each record of the probe against the gallery's that it goes with, and keeps the best. The best ones
+// of all records together are the score.
+template <class AreCompatible, class Compare>
+KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, bool normalizesScore,
+                       AreCompatible areCompatible, Compare compare,
+                       const KListOf<KRef<KFMatchingDetails>>* pDetails, KInt32* pScore) {
+  KRef<KFMatchingDetails> details;
+  if (pDetails) K_TRY(KCreate(details.Out()));
+  KInt64 sum = 0;
+  KInt32 usedCount = 0;
+  for (KInt32 p = 0; p < probeCount; p++) {
+    KInt32 best = -1, comparedCount = 0;
+    for (KInt32 g = 0; g < galleryCount; g++) {
+      if (!areCompatible(p, g)) continue;
+      KInt32 score;
+      K_TRY(compare(p, g, static_cast<HKFMatchingDetails>(details), &score));
+      comparedCount++;
+      if (score <= best) continue;  // the first of equals stays
+      best = score;
+      if (!pDetails) continue;
+      details->galleryIndex = g;
+      std::swap((*pDetails)[p], details);
+    }
+    if (comparedCount == 0) continue;
+    usedCount++;
+    sum += normalizesScore ? KMBestOfScore(comparedCount, best) : best;
+  }
+  const KInt32 total = KInt32(std::min<KInt64>(sum, K_INT_MAX));
+  *pScore = normalizesScore ? KMNormalizeCountScore(usedCount, total) : total;
+  return 0;
+}

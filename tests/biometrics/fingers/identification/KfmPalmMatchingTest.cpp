@@ -1,0 +1,113 @@
+#include "biometrics/fingers/identification/KfmPalmMatching.h"
+
+#include "biometrics/fingers/identification/KMCore.h"
+#include "tests/biometrics/fingers/identification/KfmTestRecords.h"
+
+namespace {
+
+KRef<KFRecord> Palm(KUInt32 seed, KInt32 count, KFPosition position = KFPosition::RightFullPalm) {
+  KRef<KFRecord> record = NewRecord(true);
+  record->ridgeCountsType = KFRidgeCountsType::EightNeighborsWithIndexes;
+  record->minutiaFormat = KFMinutiaFormat::HasCurvature | KFMinutiaFormat::HasG;
+  record->position = position;
+  std::mt19937 random(seed);
+  for (KInt32 i = 0; i < count; i++) {
+    KFMinutia minutia = RandomMinutia(random, 2500, 2500);
+    minutia.x = KUInt16(minutia.x + 700);  // beyond what finger minutiae can reach
+    minutia.y = KUInt16(minutia.y + 700);
+    minutia.g = KUInt8(60 + random() % 20);
+    minutia.curvature = KUInt8(random() % 20);
+    EXPECT_EQ(record->subRecords[0]->Add(minutia), 0);
+  }
+  EXPECT_EQ(KFSubRecordResetMinutiaNeighbors(record->subRecords[0], true), 0);
+  return record;
+}
+
+// Shifted, with every fifth minutia gone and the others a little elsewhere.
+KRef<KFRecord> Again(const KRef<KFRecord>& palm) {
+  KRef<KFRecord> again = NewRecord(true);
+  again->ridgeCountsType = palm->ridgeCountsType;
+  again->minutiaFormat = palm->minutiaFormat;
+  again->position = palm->position;
+  std::mt19937 random(1);
+  for (KInt32 i = 0; i < palm->subRecords[0]->minutiae.count; i++) {
+    KFMinutia minutia = palm->subRecords[0]->minutiae[i];
+    minutia.x = KUInt16(minutia.x + 30 + random() % 5);
+    minutia.y = KUInt16(minutia.y - 20 + random() % 5);
+    minutia.angle = KUInt8(minutia.angle + random() % 7);
+    if (i % 5 != 0) EXPECT_EQ(again->subRecords[0]->Add(minutia), 0);
+  }
+  EXPECT_EQ(KFSubRecordResetMinutiaNeighbors(again->subRecords[0], true), 0);
+  return again;
+}
+
+KInt32 Match(const KRef<KFRecord>& probe, const KRef<KFRecord>& gallery,
+             const KFPalmMatchingParams& params = {}, HKFMatchingDetails hDetails = nullptr) {
+  KfmPalmRecord probeRecord, galleryRecord;
+  KfmPalmData prepared;
+  KInt32 score = -1;
+  const auto data = std::make_unique<KfmMatchingData>();
+  EXPECT_EQ(KfmPalmRecordFromRecord(probe, &probeRecord), 0);
+  EXPECT_EQ(KfmPalmRecordFromRecord(gallery, &galleryRecord), 0);
+  EXPECT_EQ(KfmPalmDataPrepare(params, probeRecord, &prepared), 0);
+  EXPECT_EQ(KfmMatchPalm(*data, params, prepared, galleryRecord, hDetails, &score), 0);
+  return score;
+}
+
+}  // namespace
+
+TEST(KfmPalmMatchingTest, TellsPalmsOfAThousandMinutiaeApart) {
+  const KRef<KFRecord> palm = Palm(1, 1000), again = Again(palm), other = Palm(2, 1000);
+  for (const KFPalmMatchingParams& params :
+       {KFPalmMatchingParams{}, KFPalmMatchingParams{.maximalRotation = 20},
+        KFPalmMatchingParams{
+            .useQuality = true, .matchMinutiaeWithSameTypeOnly = true, .useRegistration = true}}) {
+    EXPECT_GT(Match(again, palm, params), 48);
+    EXPECT_LT(Match(other, palm, params), 20);
+  }
+  KRef<KFMatchingDetails> details;
+  K_OK(KCreate(details.Out()));
+  EXPECT_EQ(Match(palm, again, {}, details), details->score);
+  const KFMatchingDetails::Part& part = details->parts[0];
+  EXPECT_GT(part.pairs.count, 600);
+  for (const KfmPair& pair : part.pairs) EXPECT_EQ(pair.probeIndex, pair.galleryIndex * 5 / 4 + 1);
+}
+
+TEST(KfmPalmMatchingTest, OnlyMinutiaeOfOneTypeArePairedWhenAsked) {
+  const KRef<KFRecord> palm = Palm(1, 300), exchanged = Palm(1, 300);
+  for (KFMinutia& m : exchanged->subRecords[0]->minutiae)
+    m.type = m.type == KFMinutiaType::End ? KFMinutiaType::Bifurcation : KFMinutiaType::End;
+  EXPECT_GT(Match(palm, exchanged), 48);
+  EXPECT_LT(Match(palm, exchanged, {.matchMinutiaeWithSameTypeOnly = true}), 20);
+}
+
+TEST(KfmPalmMatchingTest, KnowsItsLimits) {
+  for (const KInt32 count : {0, 1}) EXPECT_EQ(Match(Palm(1, count), Palm(1, count)), 0);
+  KfmPalmRecord record;
+  K_FAILS("-10 Passed finger KFRecord to palm KFMatcher or vice versa",
+          KfmPalmRecordFromRecord(NewRecord(), &record));
+  const KRef<KFRecord> large = Palm(1, 0);
+  K_OK(large->subRecords[0]->minutiae.SetCount(70000));
+  K_FAILS("-12 minutiaCount is out of range (minutiaCount)", KfmPalmRecordFromRecord(large, &record));
+  EXPECT_TRUE(KfmArePalmsCompatible(KFPosition::RightFullPalm, KFPosition::RightThenar));
+  EXPECT_TRUE(KfmArePalmsCompatible(KFPosition::RightThenar, KFPosition::RightFullPalm));
+  EXPECT_TRUE(KfmArePalmsCompatible(KFPosition::UnknownPalm, KFPosition::LeftOther));
+  EXPECT_FALSE(KfmArePalmsCompatible(KFPosition::RightFullPalm, KFPosition::LeftThenar));
+  EXPECT_FALSE(KfmArePalmsCompatible(KFPosition::RightThumb, KFPosition::RightThenar));
+}
+
+TEST(KfmPalmMatchingTest, PalmsAreIdentifiedLikeFingers) {
+  const KRef<KFRecord> right = Palm(1, 300), left = Palm(2, 300, KFPosition::LeftFullPalm);
+  const Bytes probe = Save(right), gallery = Save(Again(right)), other = Save(left);
+  KMCore core;
+  KInt32 score;
+  KRef<KMatchingDetails> details;
+  K_OK(KMCoreIdentifyStart(&core, {}, probe.data(), probe.size(), nullptr, details.Out()));
+  K_OK(KMCoreIdentifyNext(&core, {}, 48, gallery.data(), gallery.size(), details, &score));
+  EXPECT_GT(score, 48);
+  KRef<KFMatchingDetails> palm;
+  K_OK(KMatchingDetailsGetPalmEx(details, 0, palm.Out()));
+  EXPECT_EQ(palm->score, score);
+  K_OK(KMCoreIdentifyNext(&core, {}, 48, other.data(), other.size(), details, &score));
+  EXPECT_EQ(score, 0);
+}
