@@ -11,15 +11,14 @@ namespace {
 template <KInt32 width>
 struct Lanes {
   using Bytes [[gnu::vector_size(width), gnu::may_alias]] = KUInt8;
-  using SignedBytes [[gnu::vector_size(width), gnu::may_alias]] = KInt8;
   using Halves [[gnu::vector_size(width), gnu::may_alias]] = KUInt16;
   using Words [[gnu::vector_size(width), gnu::may_alias]] = KInt32;
   using Singles [[gnu::vector_size(width)]] = KSingle;
 };
 
 struct LikePairs {  // of minutiae with like neighbours: a column for each field
-  static constexpr KInt32 capacity = 2 * KfmTurboSubRecord::capacity;
-  using Column = KInt32[capacity];
+  static constexpr KInt32 capacity = 2 * KfmTurboSubRecord::capacity, longestVector = 16;
+  using Column = KInt32[capacity + longestVector];
 
   KInt32 count = 0;
   alignas(64) Column probe, gallery;  // the minutiae
@@ -27,16 +26,37 @@ struct LikePairs {  // of minutiae with like neighbours: a column for each field
   Column probeCurvature, galleryCurvature, probeG, galleryG;
   Column score;
 
+  void FillLastVector() {  // behind the last pair
+    for (Column* pColumn : {&likeness, &withRidges, &agreeingCount, &presentCount, &probeCurvature,
+                            &galleryCurvature, &probeG, &galleryG})
+      std::fill_n(*pColumn + count, longestVector, 1);
+  }
   bool HasRoom() const { return count <= capacity - KfmTurboSubRecord::capacity; }
 };
 
 template <KInt32 width>
+[[gnu::always_inline]] inline KUInt64 Mask(
+    const typename Lanes<width>::Bytes& flags) {  // bit i: byte i is 255, not 0
+  KUInt64 words[width / 8], mask = 0;
+  std::memcpy(words, &flags, width);
+  for (KInt32 i = 0; i < width / 8; i++)
+    mask |= ((words[i] & 0x8080808080808080) * 0x0002040810204081 >> 56) << 8 * i;
+  return mask;
+}
+
+[[gnu::always_inline]] inline KUInt32 PresentIn(const KfmNeighborRecord& neighbors) {
+  Lanes<kfmNeighborCount>::Bytes distances;
+  std::memcpy(&distances, neighbors.distances, sizeof distances);
+  return KUInt32(Mask<kfmNeighborCount>(Lanes<kfmNeighborCount>::Bytes(distances != 0)));
+}
+
+template <KInt32 width>
 struct Search {
   using Bytes = typename Lanes<width>::Bytes;
-  using SignedBytes = typename Lanes<width>::SignedBytes;
   using Halves = typename Lanes<width>::Halves;
-  using Words = typename Lanes<width>::Words;
-  using Singles = typename Lanes<width>::Singles;
+  static constexpr KInt32 scoreWidth = std::min(width, 32);  // wider vectors of numbers are no faster
+  using Words = typename Lanes<scoreWidth>::Words;
+  using Singles = typename Lanes<scoreWidth>::Singles;
 
   struct Sum {  // of bytes, in halves: those at even places, and those at odd ones
     Halves even{}, odd{};
@@ -63,18 +83,10 @@ struct Search {
     return *reinterpret_cast<const Bytes*>(column);
   }
   [[gnu::always_inline]] static Bytes Gap(KUInt8 value, Bytes values) {  // the shorter way round
-    const SignedBytes difference = SignedBytes(value - values);
-    return Bytes(difference < 0 ? -difference : difference);
+    const Bytes difference = value - values, back = -difference;
+    return difference < back ? difference : back;
   }
   [[gnu::always_inline]] static Bytes Largest(Bytes a, Bytes b) { return a > b ? a : b; }
-  [[gnu::always_inline]] static KUInt64 Mask(Bytes flags) {  // bit i: whether byte i isn't 0, but 255
-    KUInt64 words[width / 8], mask = 0;
-    std::memcpy(words, &flags, width);
-    for (KInt32 i = 0; i < width / 8; i++)
-      mask |= ((words[i] & 0x8080808080808080) * 0x0002040810204081 >> 56) << 8 * i;
-    return mask;
-  }
-
   // A neighbour that the probe minutia hasn't lies in the opposite sector, where none agrees with it.
   [[gnu::always_inline]] static void CompareNeighbor(const KfmTurboSubRecord& probe, KInt32 base,
                                                      const KfmNeighborRecord& neighbors, KInt32 slot,
@@ -102,21 +114,15 @@ struct Search {
                                              const KfmGallerySubRecord& gallery, KInt32 g,
                                              const KfmSearchRules& rules, LikePairs& pairs) {
     const KfmNeighborRecord& neighbors = gallery.neighbors[g];
-    const KUInt32 present = neighbors.Present();
-    KInt32 slots[kfmNeighborCount + 1], slotCount = 0;
-    for (KInt32 k = 0; k < kfmNeighborCount; k++) {
-      slots[slotCount] = k;
-      slotCount += present >> k & 1;
-    }
-    const KInt32 primaryCount = __builtin_popcount(present & 255);
+    const KUInt32 present = PresentIn(neighbors);
     const KInt32 density = gallery.gs[g] == 255 ? 255 : std::min(254, gallery.gs[g] * rules.gScale / 100);
     for (KInt32 base = range.begin & -width; base < range.end; base += width) {
       Chunk chunk{gallery.points[g].type};
-      for (KInt32 n = 0; n < primaryCount; n++)
-        CompareNeighbor(probe, base, neighbors, slots[n], rules, chunk);
+      for (KUInt32 rest = present & 255; rest != 0; rest &= rest - 1)
+        CompareNeighbor(probe, base, neighbors, __builtin_ctz(rest), rules, chunk);
       const Sum primary = chunk.likeness;
-      for (KInt32 n = primaryCount; n < slotCount; n++)
-        CompareNeighbor(probe, base, neighbors, slots[n], rules, chunk);
+      for (KUInt32 rest = present & ~255; rest != 0; rest &= rest - 1)
+        CompareNeighbor(probe, base, neighbors, __builtin_ctz(rest), rules, chunk);
       const KUInt16 minimum = KUInt16(rules.minimum);
       const Bytes areLike = Bytes(Halves(chunk.likeness.even > minimum) & 0x00FF) |
                             Bytes(Halves(chunk.likeness.odd > minimum) & 0xFF00);
@@ -126,7 +132,7 @@ struct Search {
       chunk.likeness.Store(likeness);
       Sum{primary.even - chunk.otherRidges.even, primary.odd - chunk.otherRidges.odd}.Store(withRidges);
       const KInt32 first = std::max(0, range.begin - base), end = std::min(width, range.end - base);
-      KUInt64 mask = Mask(areLike) & ((KUInt64(1) << end) - (KUInt64(1) << first));
+      KUInt64 mask = Mask<width>(areLike) & (((KUInt64(2) << (end - 1)) - 1) & ~((KUInt64(1) << first) - 1));
       const KInt32 likeCount = __builtin_popcountll(mask);
       for (KInt32 n = 0; n < likeCount; n++, mask &= mask - 1) {
         const KInt32 i = __builtin_ctzll(mask), p = base + i, to = pairs.count + n;
@@ -157,10 +163,10 @@ struct Search {
     return reinterpret_cast<const Words&>(column[i]);
   }
 
-  // Behind the last pair the vectors hold anything.
   [[gnu::always_inline]] static void Score(const KfmSearchRules& rules, LikePairs& pairs) {
     const KInt32 fullWeight = rules.curvatureTolerance * rules.gTolerance;
-    for (KInt32 i = 0; i < pairs.count; i += width / 4) {
+    pairs.FillLastVector();
+    for (KInt32 i = 0; i < pairs.count; i += scoreWidth / KInt32(sizeof(KInt32))) {
       const Words sum = Load(pairs.likeness, i);
       const Words likeness =
           Quotient(Load(pairs.agreeingCount, i) * sum, Load(pairs.presentCount, i)) + (sum >> 1);
@@ -204,6 +210,7 @@ struct Search {
     Search<width>::Find(probe, gallery, rules, arProbe, arGallery);                                 \
   }
 #if defined(__x86_64__)
+K_FIND_CANDIDATES(FindWidest, 64, [[gnu::target("avx512f,avx512bw,avx512dq,avx512vl,bmi,popcnt")]])
 K_FIND_CANDIDATES(FindWide, 32, [[gnu::target("avx2,bmi,popcnt")]])
 #endif
 K_FIND_CANDIDATES(Find, 16, )
@@ -220,8 +227,10 @@ bool KfmCanUseVectors(const KfmSearchRules& rules) {
 
 std::span<const KfmFindCandidatesProc> KfmFindCandidatesVariants() {
 #if defined(__x86_64__)
-  static constexpr KfmFindCandidatesProc variants[] = {FindWide, Find};
-  return std::span(variants).subspan(__builtin_cpu_supports("avx2") ? 0 : 1);
+  static constexpr KfmFindCandidatesProc variants[] = {FindWidest, FindWide, Find};
+  const bool hasWidest = __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq") &&
+                         __builtin_cpu_supports("avx512vl");
+  return std::span(variants).subspan(hasWidest ? 0 : __builtin_cpu_supports("avx2") ? 1 : 2);
 #else
   static constexpr KfmFindCandidatesProc variants[] = {Find};
   return variants;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "biometrics/fingers/matching/KfmAlignment.h"
+#include "core/base/KVectorised.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ void KfmRotations::HalveUpsideDown() {
   for (KInt32 i = 65; i <= 191; i++) bins[i] /= 2;
 }
 
-static KUInt32 Largest(std::span<const KUInt32> values) {  // a loop of its own, for vectors
+K_VECTORISED static KUInt32 Largest(const KUInt32 (&values)[256]) {
   KUInt32 largest = 0;
   for (const KUInt32 value : values) largest = value > largest ? value : largest;
   return largest;

@@ -16,11 +16,6 @@ struct KfmNeighborRecord {             // of a minutia, as seen by it
   KUInt8 directions[kfmNeighborCount], opposites[kfmNeighborCount];
   KUInt8 ridgeCounts[kfmSectorCount];
 
-  KUInt32 Present() const {  // bit k: there is one in slot k
-    KUInt32 present = 0;
-    for (KInt32 k = 0; k < kfmNeighborCount; k++) present |= KUInt32(Has(k)) << k;
-    return present;
-  }
   bool Has(KInt32 slot) const { return distances[slot] != 0; }
   void Set(KInt32 slot, KUInt8 distance, KUInt8 direction, KUInt8 opposite) {
     distances[slot] = distance;

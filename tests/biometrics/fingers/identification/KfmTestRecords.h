@@ -41,7 +41,7 @@ inline KRef<KFRecord> KfmTestImpression(const KFRecord& record, KInt32 turn, KIn
   std::mt19937 random(KUInt32(turn * 1000 + dx));
   KRef<KObject> clone;
   EXPECT_EQ(const_cast<KFRecord&>(record).Clone(clone.Out()), 0);
-  const KRef<KFRecord> impression(static_cast<HKFRecord>(clone.Detach()));
+  const KRef<KFRecord> impression(static_cast<HKFRecord>(static_cast<HKObject>(clone)));
   const KFTurn& t = kfTurns[KUInt8(turn)];
   for (const KRef<KFSubRecord>& subRecord : impression->subRecords) {
     std::vector<KInt32> areMissing;
