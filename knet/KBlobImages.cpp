@@ -1,5 +1,7 @@
 #include "knet/KBlobImages.h"
 
+#include <algorithm>
+
 #include "core/services/models/KDataFileManager.h"
 #include "knet/KBlobStorage.h"
 #include "media/image/KImageResample.h"
@@ -42,6 +44,30 @@ KResult KBlobFromImages(HKImage hImage, KInt32 channelCount, const KInt32* arCha
                                                       arChannelScale[channel],
                                                       blob->data + KSSizeType(plane) * planeSize);
   }
+  *phBlob = blob.Detach();
+  return 0;
+}
+
+KResult KImageToNetInput(HKImage hImage, const KNetPadding& padding, KSingle scale, KSingle offset,
+                         HKBlob* phBlob) {
+  void* pPixels;
+  K_TRY(KImageGetPixels(hImage, &pPixels));  // there must be one plane
+  K_VALID(hImage->pixelFormat == kpfGrayscale8U, hImage);
+  K_VALID(std::min({padding.left, padding.top, padding.right, padding.bottom}) >= 0, padding);
+  K_NOT_NULL(phBlob);
+  const KInt64 width = KInt64(padding.left) + hImage->width + padding.right,
+               height = KInt64(padding.top) + hImage->height + padding.bottom;
+  if (std::max(width, height) > K_INT_MAX) return KErrorReportW(keOverflow);
+  KRef<KBlob> blob;
+  K_TRY(KBlobCreate({1, 1, KInt32(height), KInt32(width)}, blob.Out()));
+  KSingle* pValue = std::fill_n(blob->data, padding.top * width, padding.value);
+  for (KUInt32 y = 0; y < hImage->height; y++) {
+    const KUInt8* pRow = hImage->Row(y);
+    pValue = std::fill_n(pValue, padding.left, padding.value);
+    for (KUInt32 x = 0; x < hImage->width; x++) *pValue++ = KSingle(pRow[x]) / scale - offset;
+    pValue = std::fill_n(pValue, padding.right, padding.value);
+  }
+  std::fill_n(pValue, padding.bottom * width, padding.value);
   *phBlob = blob.Detach();
   return 0;
 }

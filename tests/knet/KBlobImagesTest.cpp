@@ -34,6 +34,17 @@ TEST(KBlobImagesTest, HaveAPlaneForEachChannel) {
           KBlobFromImages(rgb, 3, wrongOrder, add, scale, blob.Out()));
 }
 
+TEST(KBlobImagesTest, HavePaddingAroundThem) {
+  const KRef<KImage> image = ImageOf(kpfGrayscale8U, 2, 1, {0, 255});
+  KRef<KBlob> blob;
+  K_OK(KImageToNetInput(image, {}, 255, 1, blob.Out()));
+  EXPECT_EQ(Values(blob), (std::vector<KSingle>{-1, 0}));
+  K_OK(KImageToNetInput(image, {.left = 1, .right = 2, .bottom = 1, .value = 7}, 127.5f, 1, blob.Out()));
+  EXPECT_EQ(blob->shape, (KBlobShape{1, 1, 2, 5}));
+  EXPECT_EQ(Values(blob), (std::vector<KSingle>{7, -1, 1, 7, 7, 7, 7, 7, 7, 7}));
+  K_FAILS("-10 padding is invalid (padding)", KImageToNetInput(image, {.top = -1}, 1, 0, blob.Out()));
+}
+
 TEST(KBlobImagesTest, TakeAChannelFromADataFile) {
   const KTestFolder folder;
   std::string mask;

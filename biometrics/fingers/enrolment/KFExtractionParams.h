@@ -1,0 +1,90 @@
+// How a biometric engine makes templates of fingers and palms. The fields have the names of its settings:
+// those of a modality without its prefix.
+
+#pragma once
+
+#include "biometrics/model/KBiometricTypes.h"
+#include "biometrics/model/KFMinutiaOrder.h"
+
+struct KFExtractionParams {  // "Fingers."
+  KTemplateSize templateSize = KTemplateSize::Large;
+  BiometricTemplateFormat biometricTemplateFormat = BiometricTemplateFormat::Proprietary;  // of the engine
+  bool usePlainCExtraction = false;
+  bool fastExtraction = false;  // without the features that a network finds beside the minutiae
+  bool minexCompliant = false, mocMinexCompliant = false;
+  bool returnBinarizedImage = false, returnRidgeSkeletonImage = false;
+  bool useCountableArea = true;
+  bool crop = true;
+  KInt32 imageInterpolationMode = 3, unCropFeaturesMode = 1;
+  bool useHybridExtraction = false;
+  bool useInitialImageNormalization = true;
+  KUInt8 qualityThreshold = 40;  // a worse template is none
+  KInt32 minimalMinutiaCount = 10, maximalMinutiaCount = 255;
+  KInt32 procHorzResolution1 = 500, procVertResolution1 = 500;  // at which the ridges are looked at
+  KInt32 procHorzResolution2 = 385, procVertResolution2 = 385;
+  KInt32 procHorzResolution3 = 625, procVertResolution3 = 625;
+  KUInt8 scalePreselectionLongLineLength = 50;
+  bool extractQuality = true, extractSubRecordQuality = true, extractRecordG = true;
+  bool extractSingularPoints = false;
+  KInt32 maximalCoreCount = 15, maximalDeltaCount = 15, maximalDoubleCoreCount = 15;
+  KFRidgeCountsType extractedRidgeCounts = KFRidgeCountsType::EightNeighborsWithIndexes;
+  bool fastRidgeCountCalculation = false;
+  bool extractMinutiaQuality = true, extractMinutiaCurvature = true, extractMinutiaG = true;
+  KSingle extractorNmsThreshold1 = 0.15f,
+          extractorNmsThreshold2 = 0.2f;   // of the probability: 2 at the border
+  KInt32 extractorDistanceThreshold = 64;  // between minutiae, squared
+  bool extractorUseImagePadding = true, extractorUseIEImagePreprocesing = false;
+  bool useAngleRotation = true;
+  KInt32 extractionScenario = 0;
+  KInt32 minutiaTruncationMaximalCount = 48;  // these three are for templates that cards compare
+  KUInt8 minutiaTruncationQualityThreshold = 0;
+  KFMinutiaTruncationAlgorithm minutiaTruncationAlgorithm =
+      KFMinutiaTruncationAlgorithm::QualityAndCenterOfMass;
+  KInt32 generalizationThreshold = 20;         // of the score between any two samples
+  KUInt8 generalizationMaximalRotation = 128;  // in 1/256 of a turn
+  KInt32 generalizationMinimalMinutiaCount = 10;
+  KUInt8 generalizationBestTemplateCount = 1;  // that take part; 0: all
+  bool generalizeMainSubrecord = false;
+  bool upgradeMinutiaQuality = true, updateMinutiae = true, updateBnf = true;
+  bool detectLiveness = false;
+  KUInt8 livenessConfidenceThreshold = 0;
+};
+
+struct KFPalmExtractionParams {  // "Palms."
+  KTemplateSize templateSize = KTemplateSize::Small;
+  bool useInitialImageNormalization = true;
+  bool crop = false;
+  KInt32 imageInterpolationMode = 0, unCropFeaturesMode = 0;
+  KInt32 extractionScenario = 0;
+  KUInt8 qualityThreshold = 0;
+  KInt32 minimalMinutiaCount = 100, maximalMinutiaCount = 65535;
+  KFRidgeCountsType extractedRidgeCounts = KFRidgeCountsType::None;
+  bool extractQuality = true;
+  bool extractMinutiaQuality = true, extractMinutiaCurvature = true, extractMinutiaG = true;
+  KSingle extractorNmsThreshold1 = 0.5f, extractorNmsThreshold2 = 0.2f;
+  KSingle extractorNmsThresholdWP1 = 0.05f, extractorNmsThresholdWP2 = 0.05f;
+  KInt32 extractorDistanceThreshold = 64;
+  bool extractorUseImagePadding = false;
+  bool returnImages = false;  // "ReturnBinarizedImage" and "ReturnRidgeSkeletonImage", which are one
+  KInt32 generalizationThreshold = 30;
+  KUInt8 generalizationMaximalRotation = 128;
+  KInt32 generalizationMinimalMinutiaCount = 100;
+};
+
+// Whether any finger will do. Then the engine doesn't check the quality and the count of segments either.
+constexpr bool KFIsLenient(const KFExtractionParams& params) {
+  return params.extractionScenario == 1 && !params.minexCompliant && !params.mocMinexCompliant;
+}
+
+// Makes settings agree that ask for different things. The engine does so to a copy, once for each operation.
+KResult KFExtractionParamsNormalize(KFExtractionParams* pParams);
+
+template <class Params>  // of fingers or palms
+KFMinutiaFormat KFMinutiaFormatOf(const Params& params) {
+  const auto when = [](bool isAsked, KFMinutiaFormat value) {
+    return isAsked ? value : KFMinutiaFormat::None;
+  };
+  return when(params.extractMinutiaQuality, KFMinutiaFormat::HasQuality) |
+         when(params.extractMinutiaCurvature, KFMinutiaFormat::HasCurvature) |
+         when(params.extractMinutiaG, KFMinutiaFormat::HasG);
+}

@@ -1,0 +1,70 @@
+#include "biometrics/fingers/enrolment/KFModel.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/services/models/KDataFileManager.h"
+#include "media/image/KImageResample.h"
+
+KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet) {
+  KRef<KNet> net;
+  K_TRY(KDataFileManagerLoadRecordW(id, version, KNetCreateFor<KNetBackend::FingerNet>, K_MODULE, net.Out()));
+  if (!net) return KErrorReportW(keArgument, missing);
+  *phNet = net.Detach();
+  return 0;
+}
+
+KResult KFCheckResolution(HKImage hImage) {
+  K_NOT_NULL(hImage);
+  const KSingle horz = hImage->horzResolution, vert = hImage->vertResolution;
+  if (!(horz >= kfMinResolution && vert >= kfMinResolution))
+    return KErrorReportW(
+        keArgument, u"The specified hImage horz or vert resolution is less than minimal acceptable value");
+  if (horz > kfMaxResolution || vert > kfMaxResolution)
+    return KErrorReportW(
+        keArgument, u"The specified hImage horz or vert resolution is greater than maximal acceptable value");
+  return 0;
+}
+
+KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage) {
+  K_TRY(KFCheckResolution(hImage));
+  const KSingle wanted = KSingle(resolution);
+  if (hImage->horzResolution == wanted && hImage->vertResolution == wanted)
+    return KCopyOut(KRef<KImage>(hImage), phImage);
+  const auto scale = [=](KUInt32 length, KSingle own) {
+    return std::max(1, KInt32(KSingle(length) * wanted / own + 0.5f));
+  };
+  return KImageResample(hImage, 0, 0, KInt32(hImage->width), KInt32(hImage->height),
+                        scale(hImage->width, hImage->horzResolution),
+                        scale(hImage->height, hImage->vertResolution), KInterpolationMode::Bilinear, phImage);
+}
+
+KDouble KFNetMap::Cut(KInt32 channel, KInt32 row, KInt32 column) const {
+  constexpr KDouble unit = 100000;
+  return std::trunc((*this)(channel, row, column) * unit) / unit;
+}
+
+KResult KFRunModel(HKNet hNet, HKBlob hInput, std::span<const KInt32> channelCounts, KFNetMap* arMaps) {
+  constexpr KSizeType maxCount = 8;
+  const KInt32 count = KInt32(channelCounts.size());
+  KInt32 indexes[maxCount];
+  KRef<KBlob> outputs[maxCount];
+  for (KInt32 i = 0; i < count; i++) indexes[i] = i - count;
+  K_TRY(KNetRun(hNet, hInput, std::span(indexes, channelCounts.size()), outputs));
+  for (KInt32 i = 0; i < count; i++) {
+    const KBlobShape& shape = outputs[i]->shape;
+    const bool isExpected = shape.dimensionCount == 4 && shape[0] == 1 && shape[1] == channelCounts[KSizeType(i)];
+    if (!isExpected) return KErrorReportW(keFailed, u"The model gives other outputs than expected");
+    arMaps[i].blob = std::move(outputs[i]);
+  }
+  return 0;
+}
+
+KResult KFCheckGrids(std::span<const KFNetMap> maps) {
+  const auto isAsFirst = [&](const KFNetMap& map) {
+    return map.Height() == maps[0].Height() && map.Width() == maps[0].Width();
+  };
+  return std::ranges::all_of(maps, isAsFirst)
+             ? KResult(0)
+             : KErrorReportW(keFailed, u"The model gives outputs of different sizes");
+}

@@ -1,0 +1,31 @@
+// The networks that look at prints: found among the data files, run, and their answers checked.
+
+#pragma once
+
+#include "knet/KNet.h"
+#include "media/image/KImage.h"
+
+// Without the model: an argument error with the message.
+KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet);
+
+inline constexpr KInt32 kfMinResolution = 50, kfMaxResolution = 5000;
+KResult KFCheckResolution(HKImage hImage);
+
+// The image with so many pixels per inch; itself, when it has them.
+KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage);
+
+struct KFNetMap {  // an output: some values for each cell of the image
+  KRef<KBlob> blob;
+
+  KInt32 Height() const { return blob->shape[2]; }
+  KInt32 Width() const { return blob->shape[3]; }
+  KSingle operator()(KInt32 channel, KInt32 row, KInt32 column) const {
+    return blob->data[(KSSizeType(channel) * Height() + row) * Width() + column];
+  }
+  // Digits beyond the fifth depend on the order in which a network adds up.
+  KDouble Cut(KInt32 channel, KInt32 row, KInt32 column) const;
+};
+
+// The last outputs of a network, which has to give them with so many channels.
+KResult KFRunModel(HKNet hNet, HKBlob hInput, std::span<const KInt32> channelCounts, KFNetMap* arMaps);
+KResult KFCheckGrids(std::span<const KFNetMap> maps);  // that they have the same cells

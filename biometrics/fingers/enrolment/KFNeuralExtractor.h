@@ -1,0 +1,25 @@
+// Finds the minutiae of a fingerprint with a neural network, at any resolution and in all sub-records.
+
+#pragma once
+
+#include "biometrics/fingers/enrolment/KFExtractionParams.h"
+#include "biometrics/model/KFRecord.h"
+#include "media/image/KImage.h"
+
+// The images are 8-bit grey and have a resolution. The full one, of which the other may be a part, only helps
+// to choose a size that the network likes.
+KResult KFNeuralExtract(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
+                        HKFRecord* phRecord, KInt32 processingResolution);
+
+// Finds curvature, G and quality of the main minutiae anew, and the record's quality. Nothing moves.
+KResult KFUpdateRecordMinutiae(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
+                               HKFRecord hRecord, KInt32 processingResolution, KUInt8 qualityEstimate);
+
+// A record of the engine's extractor, still empty, with room for all that it finds.
+KResult KFExtractedRecordCreate(HKImage hImage, HKFRecord* phRecord);
+
+// Also as the score of this extractor's quality algorithm.
+KResult KFExtractedRecordSetQuality(HKFRecord hRecord, KUInt8 quality);
+
+// What the main minutiae bend like on the average.
+KUInt8 KFMeanCurvature(const KFRecord& record);
