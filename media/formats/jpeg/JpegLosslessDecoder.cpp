@@ -12,10 +12,16 @@ KUInt32 NumberAt(std::span<const KUInt8> data, KSizeType offset) {
   return data[offset] << 8 | data[offset + 1];
 }
 
-// Leaves the stream behind the next marker.
+// Leaves the stream behind the next marker. Where it ends without one, so does the image.
 KResult Finish(KBitReader& bits, KUInt8* pMarker) {
-  K_TRY(bits.NextMarker(pMarker));
-  return bits.Finish();
+  const KResult result = bits.NextMarker(pMarker);
+  if (result != keEndOfStream) {
+    K_TRY(result);
+    return bits.Finish();
+  }
+  KErrorSuppressed(result);
+  *pMarker = jmEndOfImage;
+  return 0;
 }
 
 KResult FindMarker(HKStream hStream, KUInt8* pMarker) {

@@ -11,7 +11,13 @@
 K_OBJECT_TYPE(JpegWriter, KImageWriter)
 
 KResult JpegWriter::Begin(KUInt32) { return 0; }
-KResult JpegWriter::PrepareFrame(HKImage hImage, HKImageInfo, KUInt32) { return JpegCheckImage(hImage); }
+
+KResult JpegWriter::PrepareFrame(HKImage hImage, HKImageInfo hInfo, KUInt32 frameFlags) {
+  K_NOT_NULL(hInfo);
+  KPixelFormat pixelFormat;
+  K_TRY(static_cast<HJpegInfo>(hInfo)->GetPixelFormat(frameFlags, &pixelFormat));
+  return JpegCheckImage(hImage);
+}
 
 static void SetResolution(jpeg_compress_struct& jpeg, const KImage& image) {
   const KUInt32 x = KRoundResolution(image.horzResolution, 0xFFFF),

@@ -32,7 +32,7 @@ KDouble Variance(const KDouble* pPlane, KSSizeType stride, const KRect& area) {
       squares += value * value;
     }
   const KDouble count = KDouble(area.width) * area.height;
-  return (squares - sum * sum / count) / (count - 1);
+  return std::max((squares - sum * sum / count) / (count - 1), 0.);  // rounding may take it below
 }
 
 std::array<KDouble, wsqCodedSubbandCount> Variances(const WsqSubbands& subbands, const KDouble* pPlane) {

@@ -75,7 +75,7 @@ KResult ReadValues(HKBinaryReader hReader, HWsqInfo hInfo, KUInt32 flags, std::s
 K_VECTORISED void MakePixels(const KDouble* __restrict pLevels, KDouble scale, KDouble shift,
                              KUInt8* __restrict pPixels, KUInt32 count) {
   for (KUInt32 i = 0; i < count; i++)
-    pPixels[i] = KUInt8(std::clamp(pLevels[i] * scale + shift + 0.5, 0., 255.));
+    pPixels[i] = KUInt8(std::min(std::max(0., pLevels[i] * scale + shift + 0.5), 255.));  // NaN is 0
 }
 
 KResult ReadImage(HKBinaryReader hReader, HWsqInfo hInfo, KUInt32 flags, HKImage* phImage) {

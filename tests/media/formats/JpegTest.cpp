@@ -335,6 +335,9 @@ TEST(JpegTest, ShowsWhatThereIsOfALossyFileOnly) {
   K_OK(Read(file, image));
   EXPECT_EQ(image->height, 30u);
   file = Save(noise, LosslessInfo(noise));
+  file.resize(file.size() - 2);  // all but the marker of the end
+  K_OK(Read(file, image));
+  EXPECT_EQ(PixelsOf(image), PixelsOf(noise));
   file.resize(file.size() / 2);
   K_FAILS("-29 File or stream format is invalid", Read(file, image));
 }
@@ -361,4 +364,9 @@ TEST(JpegTest, ChecksWhatItIsToWrite) {
           KImageSaveToMemory(NoiseImage(twoChannels8U, 2, 2), Jpeg(), nullptr, 0, file.Out()));
   const KRef<KImage> wide = NoiseImage(kpfGrayscale8U, 65536, 1);
   K_FAILS("-6 Not supported resolution", KImageSaveToMemory(wide, Jpeg(), LosslessInfo(wide), 0, file.Out()));
+
+  KRef<KImageWriter> writer;
+  K_OK(KImageWriterCreateToMemory(Jpeg(), 0, writer.Out()));
+  K_FAILS("-6 Unknown pixel type not supported for JPEG", KImageWriterWrite(writer, wide, info, 0));
+  EXPECT_FALSE(writer->hasWritten);  // a file that is there stays as it is
 }

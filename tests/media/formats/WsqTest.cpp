@@ -131,6 +131,15 @@ TEST(WsqTest, KeepsPicturesOfOneColour) {
   }
 }
 
+TEST(WsqTest, WritesRegularPatterns) {  // whose low frequencies are nothing but rounding errors
+  for (const KUInt32 height : {96, 128, 256}) {
+    const KRef<KImage> stripes = NoiseImage(kpfGrayscale8U, 128, height);
+    for (KUInt32 y = 0; y < height; y++)
+      for (KUInt32 x = 0; x < 128; x++) stripes->Row(y)[x] = x % 2 * 255;
+    EXPECT_NE(KTestSavedAndRead(stripes, Wsq()), nullptr);
+  }
+}
+
 TEST(WsqTest, TurnsColoursIntoGray) {
   const KRef<KImage> image = Waves(96, 96);
   KRef<KImage> colours;
