@@ -12,7 +12,6 @@ namespace {
 
 // ---- Reading ----
 
-constexpr std::string_view prefix("Exif\0\0", 6);
 constexpr KSizeType maxSize = 0xFFFF;  // libexif reads no more
 
 const KUInt8* Find(ExifContent* pDirectory, ExifTag tag, ExifFormat format) {
@@ -75,7 +74,7 @@ ExifRational RationalOf(KSingle value) {  // with up to six decimals, as many as
 
 KExif KExifRead(std::span<const KUInt8> block) {
   std::string bytes(reinterpret_cast<const char*>(block.data()), std::min(block.size(), maxSize));
-  if (!bytes.starts_with(prefix)) bytes.insert(0, prefix);
+  if (!bytes.starts_with(kExifPrefix)) bytes.insert(0, kExifPrefix);
   const std::unique_ptr<ExifData, decltype(&exif_data_unref)> data(exif_data_new(), exif_data_unref);
   if (!data) return {};
   exif_data_unset_option(data.get(), EXIF_DATA_OPTION_FOLLOW_SPECIFICATION);  // it adds what isn't there

@@ -12,7 +12,7 @@ struct KExif {
   KSingle horzResolution = 0, vertResolution = 0;  // pixels per inch; 0: not known
 };
 
-// JPEG files put "Exif" and two zero bytes before the block, others don't: it is read with them and without,
-// and written without. A damaged block says nothing.
-KExif KExifRead(std::span<const KUInt8> block);
-std::string KExifWrite(KSingle horzResolution, KSingle vertResolution);
+inline constexpr std::string_view kExifPrefix("Exif\0\0", 6);  // before the block, in JPEG files only
+
+KExif KExifRead(std::span<const KUInt8> block);  // with the prefix or without; a damaged block says nothing
+std::string KExifWrite(KSingle horzResolution, KSingle vertResolution);  // without

@@ -45,6 +45,7 @@ KResult KImageRows::Init(HKImage hImage, KPixelFormat dstPixelFormat, KBoolean i
       image->pixelFormat == pixelFormat && isPlain && !isReverse && !image->minValue && !image->maxValue;
   K_TRY(KPixelFormatGetRowSize(pixelFormat, image->width, 1, &size));
   K_TRY(KBufferCreate(size, row.Out()));
+  std::ranges::fill(KBufferBytes(row), 0);  // no pixel writes the bits that fill up the last byte
   return KImageConvertPalette(image, pixelFormat, nullptr, nullptr, 0, &paletteLength, palette.Out());
 }
 

@@ -22,9 +22,9 @@ void FillInfo(const jpeg_decompress_struct& jpeg, HJpegInfo hInfo) {
 }
 
 KExif ReadExif(const jpeg_decompress_struct& jpeg) {  // other blocks may use the same marker
-  constexpr std::string_view prefix("Exif\0\0", 6);
   for (jpeg_saved_marker_ptr pMarker = jpeg.marker_list; pMarker; pMarker = pMarker->next)
-    if (std::string_view(reinterpret_cast<char*>(pMarker->data), pMarker->data_length).starts_with(prefix))
+    if (std::string_view(reinterpret_cast<char*>(pMarker->data), pMarker->data_length)
+            .starts_with(kExifPrefix))
       return KExifRead({pMarker->data, pMarker->data_length});
   return {};
 }

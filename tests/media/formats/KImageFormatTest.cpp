@@ -1,10 +1,13 @@
 #include "media/image/KImageFormat.h"
 
+#include <malloc.h>
+
 #include <cstring>
 
 #include "core/services/streams/KMemoryStream.h"
 #include "media/formats/png/PngInfo.h"
 #include "media/image/KImageRotateFlip.h"
+#include "media/image/KImageRows.h"
 #include "tests/media/formats/FormatTest.h"
 
 namespace {
@@ -126,6 +129,20 @@ TEST(KImageFormatTest, SavesIndicesBeyondThePalette) {
       }
     }
   }
+}
+
+TEST(KImageFormatTest, FillsUpRowsWithZeros) {  // not with what the memory held before
+  constexpr KUInt32 size = 2001;
+  const KRef<KImage> image = ImageOf(kpfGrayscale1U, size * 8 - 5, 1, Bytes(size, 0xFF));
+  KImageRows rows;
+  mallopt(M_PERTURB, 0x5A);
+  const KResult result = rows.Init(image, kpfGrayscale1U);
+  mallopt(M_PERTURB, 0);
+  const KUInt8* pRow;
+  K_OK(result);
+  K_OK(rows.Start());
+  K_OK(rows.Next(&pRow));
+  EXPECT_EQ(pRow[size - 1], 0xE0);
 }
 
 TEST(KImageFormatTest, SavesClonesAsTheirOriginals) {
