@@ -31,12 +31,7 @@ KResult KFRecordSetNfiq(HKFRecord hRecord, KUInt16 nfiqVersion, KUInt8 value) {
     return KErrorReportW(keArgument,
                          nfiqVersion == nfiqVersion1 ? u"Invalid NFIQ1 value" : u"Invalid NFIQ2 value");
   const auto [vendorId, id] = AlgorithmOf(nfiqVersion);
-  KInt32 index;
-  K_TRY(KFRecordGetQualityBlockIndex(hRecord, vendorId, id, &index));
-  const KBiometricQualityBlock block{value, vendorId, id};
-  if (value == kbqUnknown) return index < 0 ? KResult(0) : KFRecordRemoveQualityBlockAt(hRecord, index);
-  return index < 0 ? KFRecordAddQualityBlock(hRecord, &block)
-                   : KFRecordSetQualityBlock(hRecord, index, &block);
+  return KFRecordSetQualityScore(hRecord, {value, vendorId, id});
 }
 
 KResult KFRecordGetQualityBlockIndex(HKFRecord hRecord, KUInt16 qualityAlgorithmVendorId,
@@ -58,6 +53,14 @@ KResult KFRecordGetQualityScore(HKFRecord hRecord, KUInt16 qualityAlgorithmVendo
   K_TRY(KFRecordGetQualityBlockIndex(hRecord, qualityAlgorithmVendorId, qualityAlgorithmId, &index));
   *pQualityScore = index < 0 ? kbqUnknown : hRecord->qualityBlocks[index].score;
   return 0;
+}
+
+KResult KFRecordSetQualityScore(HKFRecord hRecord, const KBiometricQualityBlock& block) {
+  KInt32 index;
+  K_TRY(KFRecordGetQualityBlockIndex(hRecord, block.vendorId, block.algorithmId, &index));
+  if (block.score == kbqUnknown) return index < 0 ? KResult(0) : KFRecordRemoveQualityBlockAt(hRecord, index);
+  return index < 0 ? KFRecordAddQualityBlock(hRecord, &block)
+                   : KFRecordSetQualityBlock(hRecord, index, &block);
 }
 
 KResult KFRecordGetBlockOrientationsWidth(HKFRecord hRecord, KInt32* pValue) {

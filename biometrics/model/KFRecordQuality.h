@@ -12,6 +12,7 @@ KResult KFRecordGetQualityBlockIndex(HKFRecord hRecord, KUInt16 qualityAlgorithm
                                      KUInt16 qualityAlgorithmId, KInt32* pIndex);  // -1: none
 KResult KFRecordGetQualityScore(HKFRecord hRecord, KUInt16 qualityAlgorithmVendorId,
                                 KUInt16 qualityAlgorithmId, KUInt8* pQualityScore);
+KResult KFRecordSetQualityScore(HKFRecord hRecord, const KBiometricQualityBlock& block);  // kbqUnknown: none
 
 KResult KFRecordGetBlockOrientationsWidth(HKFRecord hRecord, KInt32* pValue);
 KResult KFRecordGetBlockOrientationsHeight(HKFRecord hRecord, KInt32* pValue);

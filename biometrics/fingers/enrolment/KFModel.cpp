@@ -53,7 +53,8 @@ KResult KFRunModel(HKNet hNet, HKBlob hInput, std::span<const KInt32> channelCou
   K_TRY(KNetRun(hNet, hInput, std::span(indexes, channelCounts.size()), outputs));
   for (KInt32 i = 0; i < count; i++) {
     const KBlobShape& shape = outputs[i]->shape;
-    const bool isExpected = shape.dimensionCount == 4 && shape[0] == 1 && shape[1] == channelCounts[KSizeType(i)];
+    const bool isExpected =
+        shape.dimensionCount == 4 && shape[0] == 1 && shape[1] == channelCounts[KSizeType(i)];
     if (!isExpected) return KErrorReportW(keFailed, u"The model gives other outputs than expected");
     arMaps[i].blob = std::move(outputs[i]);
   }

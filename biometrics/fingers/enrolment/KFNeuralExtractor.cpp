@@ -288,12 +288,7 @@ KResult KFExtractedRecordCreate(HKImage hImage, HKFRecord* phRecord) {
 KResult KFExtractedRecordSetQuality(HKFRecord hRecord, KUInt8 quality) {
   constexpr KUInt16 vendorId = 0x31, algorithmId = 0x103;
   K_TRY(KFRecordSetQuality(hRecord, quality));
-  KInt32 index;
-  K_TRY(KFRecordGetQualityBlockIndex(hRecord, vendorId, algorithmId, &index));
-  const KBiometricQualityBlock block{quality, vendorId, algorithmId};
-  if (quality == kbqUnknown) return index < 0 ? KResult(0) : KFRecordRemoveQualityBlockAt(hRecord, index);
-  return index < 0 ? KFRecordAddQualityBlock(hRecord, &block)
-                   : KFRecordSetQualityBlock(hRecord, index, &block);
+  return KFRecordSetQualityScore(hRecord, {quality, vendorId, algorithmId});
 }
 
 KUInt8 KFMeanCurvature(const KFRecord& record) {

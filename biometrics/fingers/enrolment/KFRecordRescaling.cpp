@@ -60,8 +60,7 @@ KResult Check(const KFRescaling& rescaling) {
   const KInt32 mode = rescaling.mode;
   K_IN_RANGE(mode, 0, maxMode);
   for (const KInt32 resolution : {rescaling.srcHorz, rescaling.srcVert, rescaling.dstHorz, rescaling.dstVert})
-    K_ARGUMENT(resolution >= 1 && resolution <= 0xFFFF, resolution, keArgumentOutOfRange,
-               "is out of range");
+    K_ARGUMENT(resolution >= 1 && resolution <= 0xFFFF, resolution, keArgumentOutOfRange, "is out of range");
   return 0;
 }
 
