@@ -13,7 +13,6 @@ namespace {
 
 constexpr KInt32 sharpestWidestAngle = 63;  // a fork whose branches all leave to one side is none
 
-// Between the two branches that lie closest; -1 when the lines don't form a fork.
 KInt32 ForkDirection(KFSkeleton& skeleton, KFPixel at, const KFSkeletonRules& rules) {
   constexpr KInt32 crowdedSteps = 3;
   KFBranch branches[kfMaxBranches];
@@ -24,17 +23,7 @@ KInt32 ForkDirection(KFSkeleton& skeleton, KFPixel at, const KFSkeletonRules& ru
     if (branches[i].length < rules.minForkTrace) return -1;
     directions[i] = KFStrokeDirection(at, branches[i].Last());
   }
-  struct Couple {
-    KInt32 a, b, distance;
-  };
-  Couple couples[] = {{0, 1, 0}, {1, 2, 0}, {0, 2, 0}};
-  for (Couple& c : couples) c.distance = KFCircularDistance(directions[c.a], directions[c.b]);
-  Couple closest = couples[0].distance < couples[1].distance ? couples[0] : couples[1];
-  if (couples[2].distance < closest.distance) closest = couples[2];
-  const KInt32 widest = std::max({couples[0].distance, couples[1].distance, couples[2].distance});
-  if (closest.distance == 0 || widest <= sharpestWidestAngle) return -1;
-  const KInt32 a = directions[closest.a], b = directions[closest.b], gap = std::abs(a - b);
-  return gap <= 128 ? (a + b) / 2 : (std::max(a, b) + (256 - gap) / 2) % 256;
+  return KFForkDirection(directions, true);
 }
 
 // Calls visit(value) for the pixels of the window around a minutia that lie in the image; gives their number.
@@ -47,23 +36,6 @@ KInt32 ForWindow(const KFWorkImage& image, const KFMinutia& m, KInt32 radius, Vi
     for (KInt32 x = left; x <= right; x++) visit(row[x]);
   }
   return std::max(0, right - left + 1) * std::max(0, bottom - top + 1);
-}
-
-KUInt8 QualityOf(const KFWorkImage& coherence, const KFMinutia& m, KInt32 radius) {
-  KInt32 sum = 0;
-  const KInt32 count = ForWindow(coherence, m, radius, [&](KUInt8 value) { sum += value; });
-  const KInt32 quality = count ? (sum * 200 + count * 255) / (count * 510) : 0;
-  return KUInt8(std::max(1, quality));
-}
-
-KUInt8 CurvatureOf(const KFWorkImage& orientation, const KFMinutia& m, KInt32 radius) {
-  const KInt32 own = orientation[m.y][m.x] & 0x7F;
-  KInt32 sum = 0;
-  const KInt32 count = ForWindow(orientation, m, radius, [&](KUInt8 value) {
-    const KInt32 distance = std::abs((value & 0x7F) - own);
-    sum += std::min(distance, 128 - distance);
-  });
-  return KUInt8(count ? sum * 255 / (count * 64) : 0);
 }
 
 KResult DetectMinutiae(KFSkeleton& skeleton, const KFMinutiaSources& sources, KFSubRecord& subRecord,
@@ -87,14 +59,45 @@ void DescribeMinutiae(const KFMinutiaSources& sources, KFSubRecord& subRecord, c
   const KFMinutiaFormat format = subRecord.record->minutiaFormat;
   for (KFMinutia& m : subRecord.minutiae) {
     if (KHas(format, KFMinutiaFormat::HasQuality))
-      m.quality = QualityOf(sources.coherence, m, rules.qualityRadius);
+      m.quality = KFMinutiaQuality(sources.coherence, m, rules.qualityRadius);
     if (KHas(format, KFMinutiaFormat::HasCurvature))
-      m.curvature = CurvatureOf(sources.orientation, m, rules.curvatureRadius);
+      m.curvature = KFMinutiaCurvature(sources.orientation, m, rules.curvatureRadius);
     if (KHas(format, KFMinutiaFormat::HasG)) m.g = sources.density[m.y][m.x];
   }
 }
 
 }  // namespace
+
+KInt32 KFForkDirection(const KInt32 (&directions)[3], bool isStrict) {
+  struct Couple {
+    KInt32 a, b, distance;
+  };
+  Couple couples[] = {{0, 1, 0}, {1, 2, 0}, {0, 2, 0}};
+  for (Couple& c : couples) c.distance = KFCircularDistance(directions[c.a], directions[c.b]);
+  Couple closest = couples[0].distance < couples[1].distance ? couples[0] : couples[1];
+  if (couples[2].distance < closest.distance) closest = couples[2];
+  const KInt32 widest = std::max({couples[0].distance, couples[1].distance, couples[2].distance});
+  if (isStrict && (closest.distance == 0 || widest <= sharpestWidestAngle)) return -1;
+  const KInt32 a = directions[closest.a], b = directions[closest.b], gap = std::abs(a - b);
+  return gap <= 128 ? (a + b) / 2 : (std::max(a, b) + (256 - gap) / 2) % 256;
+}
+
+KUInt8 KFMinutiaQuality(const KFWorkImage& coherence, const KFMinutia& m, KInt32 radius) {
+  KInt32 sum = 0;
+  const KInt32 count = ForWindow(coherence, m, radius, [&](KUInt8 value) { sum += value; });
+  const KInt32 quality = count ? (sum * 200 + count * 255) / (count * 510) : 0;
+  return KUInt8(std::max(1, quality));
+}
+
+KUInt8 KFMinutiaCurvature(const KFWorkImage& orientation, const KFMinutia& m, KInt32 radius) {
+  const KInt32 own = orientation[m.y][m.x] & 0x7F;
+  KInt32 sum = 0;
+  const KInt32 count = ForWindow(orientation, m, radius, [&](KUInt8 value) {
+    const KInt32 distance = std::abs((value & 0x7F) - own);
+    sum += std::min(distance, 128 - distance);
+  });
+  return KUInt8(count ? sum * 255 / (count * 64) : 0);
+}
 
 KResult KFExtractSubRecordMinutiae(const KFWorkImage& binary, const KFMinutiaSources& sources,
                                    const KFSkeletonRules& rules, KFSkeleton& skeleton,

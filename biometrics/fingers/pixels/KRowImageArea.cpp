@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr KInt32 margin = 16, cutOff = 8;
+constexpr KInt32 margin = 16;
 
 bool IsEmpty(KFColumns columns) { return columns.first >= columns.end; }
 
@@ -24,27 +24,12 @@ KFColumns RoundToBlocks(KFColumns range, KInt32 length) {
                                     std::min(length, range.end / margin * margin + margin)};
 }
 
-// Where the finger reaches the image's border there is less margin to take off.
-KFColumns TakeOffMargin(KFColumns range, KInt32 length) {
-  return {range.first + std::min(range.first, margin) + cutOff,
-          range.end - std::min(length - range.end, margin) - cutOff};
-}
-
 KFColumns ForegroundOf(const KUInt8* mask, KInt32 width) {
   const auto isForeground = [](KUInt8 value) { return !(value & kfBackground); };
   const KUInt8* first = std::find_if(mask, mask + width, isForeground);
   const KUInt8* end = mask + width;
   while (end > first && !isForeground(end[-1])) end--;
   return {KInt32(first - mask), KInt32(end - mask)};
-}
-
-KResult FindInner(KInt32 width, KInt32 height, KRowImageArea& area) {
-  const KFColumns rows = TakeOffMargin({area.band.first, area.band.end}, height);
-  area.inner.first = std::min(rows.first, height);
-  area.inner.end = std::max(area.inner.first, rows.end);
-  K_TRY(area.inner.columns.SetCount(height));
-  for (KInt32 y = 0; y < height; y++) area.inner.columns[y] = TakeOffMargin(area.band.columns[y], width);
-  return 0;
 }
 
 }  // namespace
@@ -56,7 +41,7 @@ KResult KFRegionBoundsInit(KInt32 width, KInt32 height, KRowImageArea* pRegion) 
   pRegion->band.end = height;
   K_TRY(pRegion->band.columns.SetCount(height));
   std::fill(pRegion->band.columns.begin(), pRegion->band.columns.end(), KFColumns{0, width});
-  return FindInner(width, height, *pRegion);
+  return 0;
 }
 
 KResult KFRegionBoundsFromMask(const KFWorkImage& mask, KRowImageArea* pRegion) {
@@ -84,5 +69,5 @@ KResult KFRegionBoundsFromMask(const KFWorkImage& mask, KRowImageArea* pRegion) 
   pRegion->band.end = rows.end;
   const KFColumns boxRows = RoundToBlocks(rows, height);
   pRegion->box = {columns.first, boxRows.first, columns.end - columns.first, boxRows.end - boxRows.first};
-  return FindInner(width, height, *pRegion);
+  return 0;
 }

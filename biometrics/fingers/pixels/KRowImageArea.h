@@ -19,7 +19,6 @@ struct KFBand {
 struct KRowImageArea {
   KRect box;
   KFBand band;
-  KFBand inner;  // what lies far enough inside for ridges not to be cut off
 
   KFPart Of(KFWorkImage& image) const { return {image[box.y] + box.x, image.Width(), box.width, box.height}; }
   KFConstPart Of(const KFWorkImage& image) const {

@@ -56,9 +56,6 @@ TEST(KRowImageTest, AreasLeaveAMarginAroundTheFinger) {
   EXPECT_EQ(area.band.columns[34].first, 24);
   EXPECT_EQ(area.band.columns[34].end, 107);
   EXPECT_EQ(area.band.columns[116].end, 0);
-  EXPECT_EQ(area.inner.first, 8);  // the image ends where the margin would
-  EXPECT_EQ(area.inner.end, 92);
-  EXPECT_EQ(area.inner.columns[34].first, 48);
 
   const KFWorkImage none = KFTestImageOf(20, 20, 128);
   K_OK(KFRegionBoundsFromMask(none, &area));

@@ -1,0 +1,27 @@
+// An image at one of the engine's resolutions, and what its ridges look like there.
+
+#pragma once
+
+#include "biometrics/fingers/extraction/KFSkeleton.h"
+#include "biometrics/fingers/pixels/KRowImageArea.h"
+#include "biometrics/model/KFSubRecord.h"
+
+struct KFScale {
+  KInt32 resolution = 500;
+  KFWorkImage source;       // grey, with the contrast that the scanner gave it
+  KFWorkImage image;        // the same, or stretched; only its ridges are left afterwards
+  KFWorkImage direction;    // of the ridges; background is marked
+  KFWorkImage coherence;    // how clear the direction is
+  KFWorkImage density;      // of the ridges' edges
+  KFWorkImage binary;       // black ridges
+  KRowImageArea area;       // around the finger
+  KInt32 ridgeMeasure = 0;  // percentage of the image that shows ridges
+  KInt32 score = 0;         // length of the ridges that reach the limit
+};
+
+// Fills all but the resolution, the source and the image, which the caller gives.
+KResult KFProcessScale(KInt32 longLineLength, KFScale* pScale);
+
+// The minutiae of the ridges and those of the valleys, each with the ridge ends of the other one.
+KResult KFExtractScaleMinutiae(const KFScale& scale, HKFSubRecord hSubRecord,
+                               HKFSubRecord hInvertedSubRecord);
