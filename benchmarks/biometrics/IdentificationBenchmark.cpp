@@ -1,4 +1,6 @@
-// One finger among 100,000: comparisons a second, by threads, and the memory that a finger takes.
+// One finger among 100,000: comparisons a second, by threads, and the memory that a finger takes. Drawn
+// prints are more alike than real ones, and so cost more; benchmarks/accuracy --identify FOLDER compares real
+// ones.
 
 #include <benchmark/benchmark.h>
 
