@@ -70,11 +70,14 @@ KResult KLayerCheckCounts(const KLayerRun& run, KInt32 minBottoms, KInt32 maxBot
                           KInt32 maxTops);
 // The trained tensor at the index, which must have as many values as the shape.
 KResult KLayerCheckBlob(const KLayer& layer, KInt32 index, const KBlobShape& shape);
-// How a kernel moves over images. A pad beyond its size would make outputs of nothing, in any number.
+// How a kernel moves over images. A pad beyond its size would make outputs of nothing, in any number, and a
+// reach beyond any image would make numbers that fit in no place.
 inline bool KLayerIsKernelSound(const KLayerPair& kernel, const KLayerPair& stride, const KLayerPair& pad,
                                 const KLayerPair& dilation = {1, 1}) {
+  constexpr KInt64 maxReach = 1 << 28;
   const auto fits = [](KInt64 padSize, KInt64 size, KInt64 distance) {
-    return padSize <= (size - 1) * distance + 1;
+    const KInt64 reach = (size - 1) * distance;
+    return reach <= maxReach && padSize <= reach + 1;
   };
   return stride.IsAtLeast(1) && dilation.IsAtLeast(1) && pad.IsAtLeast(0) &&
          fits(pad.y, kernel.y, dilation.y) && fits(pad.x, kernel.x, dilation.x);

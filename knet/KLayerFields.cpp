@@ -1,12 +1,12 @@
 #include "knet/KLayerFields.h"
 
-KResult KLayerFields::Pair(KLayerPair& pair) {
+KResult KLayerFields::Transfer(KLayerPair& pair) {
   enum : KInt32 { none, same, both };  // what follows the code
   KInt32 code = both;
-  K_TRY((*this)(code));
+  K_TRY(Transfer(code));
   if (code == none) return 0;
   if (code == same) {
-    K_TRY((*this)(pair.y));
+    K_TRY(Transfer(pair.y));
     pair.x = pair.y;
     return 0;
   }

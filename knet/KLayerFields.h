@@ -1,10 +1,7 @@
 // The parameters of a layer in a model file. A kind of layer names them once, in their order; the same
 // function then reads and writes them:
 //
-//   KResult KLayerSlice::Transfer(KLayerFields& fields) {
-//     K_TRY(fields(axis));
-//     return fields.List(points);
-//   }
+//   KResult KLayerSlice::Transfer(KLayerFields& fields) { return fields(axis, points); }
 
 #pragma once
 
@@ -22,31 +19,32 @@ class KLayerFields {
   explicit KLayerFields(HKBinaryWriter h) : hWriter(h) {}
 
   template <class... T>
-  KResult operator()(T&... values) {
+  KResult operator()(T&... values) {  // numbers, pairs and lists of numbers
     KResult result = 0;
-    (void)((result = hReader ? KBinaryReaderReadNumber(hReader, &values)
-                             : KBinaryWriterWriteNumber(hWriter, values),
-            result >= 0) &&
-           ...);
+    (void)((result = Transfer(values), result >= 0) && ...);
     return result;
   }
 
-  KResult Pair(KLayerPair& pair);  // one that the file leaves out keeps its value
+ private:
+  template <class T>
+  KResult Transfer(T& number) {
+    return hReader ? KBinaryReaderReadNumber(hReader, &number) : KBinaryWriterWriteNumber(hWriter, number);
+  }
+  KResult Transfer(KLayerPair& pair);  // one that the file leaves out keeps its value
 
   template <class T>
-  KResult List(KListOf<T>& values) {
+  KResult Transfer(KListOf<T>& values) {
     if (hReader) {
       KInt32 count;
       K_TRY(KModelReadCount(hReader, sizeof(T), &count));
       K_TRY(values.SetCount(count));
     } else {
-      K_TRY((*this)(values.count));
+      K_TRY(Transfer(values.count));
     }
-    for (T& value : values) K_TRY((*this)(value));
+    for (T& value : values) K_TRY(Transfer(value));
     return 0;
   }
 
- private:
   HKBinaryReader hReader = nullptr;  // or
   HKBinaryWriter hWriter = nullptr;
 };

@@ -61,10 +61,7 @@ struct KLayerSlice final : KLayer {
   KListOf<KInt32> points;  // where the second top begins, the third ...; none: all are as large
 
   KLayerSlice() : KLayer(KLayerType::Slice) {}
-  KResult Transfer(KLayerFields& fields) override {
-    K_TRY(fields(axis));
-    return fields.List(points);
-  }
+  KResult Transfer(KLayerFields& fields) override { return fields(axis, points); }
   KResult ToString(HKString, HKString* phValue) override { return DescribeAxis(axis, phValue); }
   KResult SetUp(KLayerRun& run) const override;
   KResult Forward(const KLayerRun& run) const override;

@@ -29,13 +29,7 @@ struct KernelLayer : KLayer {
 };
 
 KResult KernelLayer::Transfer(KLayerFields& fields) {
-  K_TRY(fields(output, hasBias));
-  K_TRY(fields.Pair(pad));
-  K_TRY(fields.Pair(kernel));
-  K_TRY(fields(group));
-  K_TRY(fields.Pair(stride));
-  K_TRY(fields.Pair(dilation));
-  K_TRY(fields(channelAxis));
+  K_TRY(fields(output, hasBias, pad, kernel, group, stride, dilation, channelAxis));
   if (!kernel.IsAtLeast(1)) return KErrorReportW(keNotImplemented);
   return KLayerIsKernelSound(kernel, stride, pad, dilation) && output >= 1 && group >= 1 &&
                  output % group == 0

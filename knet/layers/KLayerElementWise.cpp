@@ -13,9 +13,7 @@ struct KLayerElementWise final : KLayer {  // joins tensors of one shape, value 
 
   KLayerElementWise() : KLayer(KLayerType::ElementWise) {}
   KResult Transfer(KLayerFields& fields) override {
-    K_TRY(fields(operation));
-    K_TRY(fields.List(coefficients));
-    return fields(hasStableGradient);
+    return fields(operation, coefficients, hasStableGradient);
   }
   KResult ToString(HKString, HKString* phValue) override {
     return KStringFormatW(phValue, u"<data coeff=\"\" operation=\"{S}\"/>\n",

@@ -5,6 +5,10 @@ namespace {
 // Stands for what the caller brings. Of several inputs he brings the first; the others are all zero.
 struct KLayerInput final : KLayer {
   KLayerInput() : KLayer(KLayerType::Input) {}
+  KResult Transfer(KLayerFields& fields) override {
+    KInt32 shapeCount = 0;  // they follow in the file, and no run needs them
+    return fields(shapeCount);
+  }
   KResult SetUp(KLayerRun& run) const override {
     const KInt32 bottomCount = run.bottoms.count, topCount = run.tops.count;
     K_IN_RANGE(bottomCount, 0, 0);

@@ -27,11 +27,7 @@ struct KLayerPooling final : KLayer {
 };
 
 KResult KLayerPooling::Transfer(KLayerFields& fields) {
-  K_TRY(fields(method));
-  K_TRY(fields.Pair(pad));
-  K_TRY(fields.Pair(kernel));
-  K_TRY(fields.Pair(stride));
-  K_TRY(fields(isGlobal, rounding));
+  K_TRY(fields(method, pad, kernel, stride, isGlobal, rounding));
   return isGlobal || kernel.IsAtLeast(1) ? KResult(0) : KErrorReportW(keNotImplemented);
 }
 

@@ -48,10 +48,7 @@ struct KLayerReshaper final : ShapeLayer {
   KInt32 axis = 0, axisCount = -1;  // which dimensions they replace; -1: all from the axis on
 
   KLayerReshaper() : ShapeLayer(kltReshaper) {}
-  KResult Transfer(KLayerFields& fields) override {
-    K_TRY(fields.List(dimensions));
-    return fields(axis, axisCount);
-  }
+  KResult Transfer(KLayerFields& fields) override { return fields(dimensions, axis, axisCount); }
   KResult ToString(HKString hFormat, HKString* phValue) override;
   KResult SetUp(KLayerRun& run) const override;
 };

@@ -63,6 +63,7 @@ TEST(KLayerTest, EachKindIsStoredInItsOwnFields) {
        "<data exclude-pad=\"false\" kernel-x=\"6\" kernel-y=\"5\" pad-b=\"4\" pad-r=\"3\" pad-x=\"4\" "
        "pad-y=\"3\" pool-method=\"avg\" rounding-type=\"floor\" stride=\"1,1,8,9\" stride-x=\"9\" "
        "stride-y=\"8\"/>\n"},
+      {KLayerType::Input, {0}, "KLayerInput"},
       {KLayerType::BatchNorm, {1, Bits(0.5f), Bits(0.25f)}, "KLayerBatchNorm"},
       {KLayerType::Scale, {1, 2, 0}, "KLayerScale"},
       {KLayerType::ReLU, {Bits(0.25f)}, "<data negative_slope=\"0.250000\"/>\n"},
@@ -116,6 +117,7 @@ TEST(KLayerTest, RefusesParametersThatMakeNoSense) {
       {KLayerType::Convolution, {4, 1, 0, 1, 3, 1, 1, 0, 0, 1}, wrongFormat},  // a stride of 0
       {KLayerType::Convolution, {4, 1, 0, 1, 3, 3, 0, 0, 1}, wrongFormat},     // three groups of 4
       {KLayerType::Convolution, {4, 1, 1, 4, 1, 3, 1, 0, 0, 1}, wrongFormat},  // a pad that hides the image
+      {KLayerType::Convolution, {4, 1, 0, 1, 3, 1, 0, 1, 1 << 30, 1}, wrongFormat},  // reaches beyond any
       {KLayerType::InnerProduct, {4, 1, 1, 1}, notImplemented},
       {KLayerType::Pooling, {0, 0, 0, 0, 0, 0}, notImplemented},
       {KLayerType::BatchNorm, {0, 0, 0}, notImplemented},
