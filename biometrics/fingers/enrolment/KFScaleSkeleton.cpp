@@ -169,9 +169,11 @@ KResult KFStraightSegmentMeasure(const KFWorkImage& skeletonImage, KInt32 minLen
         if (lineCount >= leastLines && lineCount <= mostLines) visit(p);
       });
   };
-  for (KInt32 y = 0; y < skeletonImage.Height(); y++)
-    for (KInt32 x = 0; x < skeletonImage.Width(); x++)
-      if (!inner.Holds({x, y})) skeleton.Erase({x, y});
+  for (KInt32 y = 0; y < skeletonImage.Height(); y++) {
+    const bool isAtRim = y < inner.top || y > inner.bottom;
+    for (KInt32 x = 0; x < skeletonImage.Width(); x += isAtRim ? 1 : std::max(1, skeletonImage.Width() - 1))
+      skeleton.Erase({x, y});
+  }
   forEachNode(3, 4, [&](KFPixel p) { skeleton.Erase(p); });
   KInt64 straight = 0, curved = 0;
   forEachNode(1, 1, [&](KFPixel p) {

@@ -73,3 +73,7 @@ const KUInt8* KFWindowRows::DivideTwice() {
   FindMeansOfColumns(sums.begin(), columnShares.begin(), width, means.begin());
   return means.begin();
 }
+
+K_VECTORISED void KFFindBrighter(const KUInt8* values, KInt32 level, KInt32 width, KUInt8* areBrighter) {
+  for (KInt32 x = 0; x < width; x++) areBrighter[x] = values[x] > level;
+}

@@ -89,3 +89,20 @@ class KFWindowRows {
   KListOf<KUInt32> columnShares;  // of one column in the mean of columns, in 65536ths
   KListOf<KUInt8> means;
 };
+
+void KFFindBrighter(const KUInt8* values, KInt32 level, KInt32 width, KUInt8* areBrighter);
+
+// Calls use(y, counts) with the pixels brighter than a level in the windows of each row.
+template <class Use>
+KResult KFCountBrighter(KFConstPart image, KInt32 radius, KInt32 level, Use use) {
+  KFWindowRows rows;
+  KListOf<KUInt8> areBrighter;
+  K_TRY(rows.Init(image, radius));
+  K_TRY(areBrighter.SetCount(image.Width()));
+  const auto rowAt = [&](KInt32 y) {
+    KFFindBrighter(image[y], level, image.Width(), areBrighter.begin());
+    return areBrighter.begin();
+  };
+  for (KInt32 y = 0; y < image.Height(); y++) use(y, rows.NextSums(rowAt));
+  return 0;
+}

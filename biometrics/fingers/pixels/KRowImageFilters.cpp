@@ -2,6 +2,15 @@
 
 #include <algorithm>
 
+#include "core/base/KVectorised.h"
+
+// Marks where the share of one mean in the other, in 256ths and rounded down, is at least so large.
+K_VECTORISED static void MarkRow(const KUInt8* parts, const KUInt8* wholes, KInt32 leastShare, KInt32 width,
+                                 KUInt8* marks) {
+  for (KInt32 x = 0; x < width; x++)
+    marks[x] |= parts[x] * 256 >= leastShare * std::max<KInt32>(1, wholes[x]) ? kfBackground : 0;
+}
+
 void KRowImageInvert(const KFWorkImage& source, KFWorkImage& target) {
   std::transform(source.begin(), source.end(), target.begin(), [](KUInt8 value) { return KUInt8(~value); });
 }
@@ -21,7 +30,6 @@ KResult KRowImageMarkDisagreement(const KFWorkImage& image, KFWorkImage& other, 
   K_TRY(KRowImageBoxMean(other, radius, area));
   K_TRY(KRowImageBoxMean(foreground, radius, area));
   for (KInt32 y = 0; y < area.box.height; y++)
-    for (KInt32 x = 0; x < area.box.width; x++)
-      if (255 - second[y][x] * 256 / std::max<KInt32>(1, counted[y][x]) < limit) marks[y][x] |= kfBackground;
+    MarkRow(second[y], counted[y], 256 - limit, area.box.width, marks[y]);
   return 0;
 }

@@ -5,28 +5,8 @@
 #include "biometrics/fingers/pixels/KFRegions.h"
 #include "biometrics/fingers/pixels/KFWindowRows.h"
 #include "biometrics/fingers/pixels/KRowImage.h"
-#include "core/base/KVectorised.h"
 
 namespace {
-
-K_VECTORISED void FindBright(const KUInt8* values, KInt32 level, KInt32 width, KUInt8* areBright) {
-  for (KInt32 x = 0; x < width; x++) areBright[x] = values[x] > level;
-}
-
-// Calls use(y, counts) with the bright pixels in the windows of each row.
-template <class Use>
-KResult CountBright(KFConstPart image, KInt32 radius, KInt32 level, Use use) {
-  KFWindowRows rows;
-  KListOf<KUInt8> bright;
-  K_TRY(rows.Init(image, radius));
-  K_TRY(bright.SetCount(image.Width()));
-  const auto brightAt = [&](KInt32 y) {
-    FindBright(image[y], level, image.Width(), bright.begin());
-    return bright.begin();
-  };
-  for (KInt32 y = 0; y < image.Height(); y++) use(y, rows.NextSums(brightAt));
-  return 0;
-}
 
 struct Limits {  // of the bright pixels in a window
   KInt32 high, low;
@@ -143,7 +123,7 @@ KResult KRowImageMaskByDensity(KFWorkImage& mask, const KFWorkImage& image, KInt
   K_NOT_NULL(pPercent);
   const KFPart marks = area.Of(mask);
   KInt64 foreground = 0;
-  K_TRY(CountBright(area.Of(image), radius, level & 255, [&](KInt32 y, const KInt32* counts) {
+  K_TRY(KFCountBrighter(area.Of(image), radius, level & 255, [&](KInt32 y, const KInt32* counts) {
     for (KInt32 x = 0; x < marks.Width(); x++) {
       const bool isForeground = counts[x] > Limits(radius).high;
       foreground += isForeground;
@@ -161,7 +141,7 @@ KResult KRowImageMaskByDensityHysteresis(KFWorkImage& mask, const KFWorkImage& i
   const Limits limits(radius);
   KListOf<KInt32> allCounts;
   K_TRY(allCounts.SetCount(width * height));
-  K_TRY(CountBright(area.Of(image), radius, level & 255, [&](KInt32 y, const KInt32* counts) {
+  K_TRY(KFCountBrighter(area.Of(image), radius, level & 255, [&](KInt32 y, const KInt32* counts) {
     std::copy_n(counts, width, &allCounts[y * width]);
     MarkRow(counts, 0, 1, width, limits, marks[y]);
     MarkRow(counts, width - 1, -1, width, limits, marks[y]);
