@@ -161,9 +161,7 @@ KResult CbeffReadIncitsB(CbeffReader& io, CbeffRecord& record) {
 
 KResult CbeffWriteIncitsB(BdifWriter& io, const CbeffRecord& record) {
   KUInt32 format = record.records.count ? record.records[0]->patronFormat : 0;
-  for (const KRef<CbeffRecord>& child : record.records)
-    if (child->patronFormat != format)
-      return KErrorReportW(keNotSupported, u"All subrecords must have the same patron format");
+  K_TRY(CbeffCheckChildFormats(record, format));
   K_TRY(HeadBytes(io, record, record.records.count, format));
   for (const KRef<CbeffRecord>& child : record.records) K_TRY(CbeffWriteRecord(io, *child));
   return 0;

@@ -228,6 +228,13 @@ KResult CbeffCheckRecord(const CbeffRecord& record) {
   return pRule ? KErrorReportW(pRule->code, pRule->message) : KResult(0);
 }
 
+KResult CbeffCheckChildFormats(const CbeffRecord& record, KUInt32 patronFormat) {
+  for (const KRef<CbeffRecord>& child : record.records)
+    if (child->patronFormat != patronFormat)
+      return KErrorReportW(keNotSupported, u"All subrecords must have the same patron format");
+  return 0;
+}
+
 void CbeffInherit(CbeffRecord& record, const CbeffRecord& owner) {
   if (BdifFormatIdGetOwner(record.patronFormat) != BdifFormatIdGetOwner(owner.patronFormat)) return;
   for (const Row& attribute : attributes)

@@ -44,6 +44,7 @@ KResult CbeffCheckType(const CbeffRecord& record, CbeffBiometricType value);
 KResult CbeffCheckSubType(const CbeffRecord& record, CbeffBiometricSubType value);
 bool CbeffDoTypesFit(const CbeffRecord& record);
 KResult CbeffCheckRecord(const CbeffRecord& record);
+KResult CbeffCheckChildFormats(const CbeffRecord& record, KUInt32 patronFormat);
 void CbeffInherit(CbeffRecord& record, const CbeffRecord& owner);  // and all that stand in the record
 
 template <class T>

@@ -433,12 +433,16 @@ KResult MakeInformation(const CbeffRecord& record, KUInt32 flags, HBerTlv* phInf
 
 KResult MakeGroup(const CbeffRecord& record, KUInt32 flags, HBerTlv* phGroup) {
   KRef<BerTlv> group;
+  K_TRY(CbeffCheckChildFormats(record, record.patronFormat));
   K_TRY(BerTlvCreate(groupTag, 0, group.Out()));
   const HConstructedBerTlv hGroup = BerTlvAsConstructed(group);
   K_TRY(AddBytes(hGroup, countTag, [&](BdifWriter& io) { return io(BdifIn<1>(record.records.count)); }));
   for (const KRef<CbeffRecord>& child : record.records) {
     KRef<BerTlv> information;
     K_TRY(CbeffCheckRecord(*child));
+    if (child->records.count > 0)  // a group holds templates only
+      return KErrorReportW(keNotSupported,
+                           u"CbeffRecord of specified patron format can not have child records");
     K_TRY(MakeInformation(*child, flags, information.Out()));
     K_TRY(ConstructedBerTlvAddDataObjectEx2(hGroup, information));
   }

@@ -46,7 +46,12 @@ KResult CaptureBytes(auto& io, auto& face) {  // of 3.0
                    u"FcrFaceView saved capture dateTime value is not valid"));
   K_TRY(io(SourceType(capture), capture.deviceVendorId, capture.deviceType));
   K_TRY(CheckSourceType(io, capture));
-  return BdifQualityBlocksBytes(io, face.qualityBlocks, face.edition.standard, qualityMessages);
+  const KResult result =
+      BdifQualityBlocksBytes(io, face.qualityBlocks, face.edition.standard, qualityMessages);
+  return result == keEndOfStream
+             ? KErrorReportW(keFormat,
+                             u"FcrFaceImage saved length is less than expected to read quality blocks")
+             : result;
 }
 
 // ---- Whom it shows ----
@@ -124,7 +129,8 @@ KResult PointBytes(auto& io, auto& point) {
 KResult PointsBytes(BdifReader& io, FcrFaceImage& face, KInt32 count) {
   constexpr KSizeType pointSize = 8;
   const KSizeType size = KSizeType(count) * pointSize;
-  K_TRY(io.Need(size));
+  K_TRY(io.Require(size <= io.Rest(),
+                   u"FcrFaceImage saved length is less than expected to read landmark points"));
   if (io.flags & FCR_SKIP_FEATURE_POINTS) {
     io.at += size;
     return 0;

@@ -242,12 +242,18 @@ KResult ReadBody(BdifReader& io, FIRecord& record) {
   return CheckLevel(io, record);
 }
 
-KResult ReadLength(BdifReader& io, KVersion version, KUInt32* pLength) {
+constexpr KUInt32 HeaderSize(const BdifEdition& edition) {
+  if (edition.version == fir10) return edition.standard == BdifStandard::Ansi ? 36 : 32;
+  return edition.version == fir20 ? 16 : 24;
+}
+
+KResult ReadLength(BdifReader& io, const BdifEdition& edition, KUInt32* pLength) {
   KUInt16 high = 0;
-  if (version == fir10) K_TRY(io(high));
+  if (edition.version == fir10) K_TRY(io(high));
   if (high != 0)
     return KErrorReportW(keNotSupported, u"FIRecord with size greater than K_UINT_MAX is not supported");
-  return io(*pLength);
+  K_TRY(io(*pLength));
+  return io.Require(*pLength >= HeaderSize(edition), head.tooShort);
 }
 
 KResult Read(BdifReader& io, BdifStandard standard, HFIRecord* phRecord) {
@@ -259,7 +265,7 @@ KResult Read(BdifReader& io, BdifStandard standard, HFIRecord* phRecord) {
   if (version != fir10 && version != fir20 && version != fir25)
     return KErrorReportW(keNotSupported, u"FIRecord version is not supported");
   K_TRY(FIRecordCreate(standard, version, io.flags, record.Out()));
-  K_TRY(ReadLength(io, version, &length));
+  K_TRY(ReadLength(io, record->edition, &length));
   K_TRY(BdifReadBody(io, head, pStart, length, [&](auto& body) { return ReadBody(body, *record); }));
   *phRecord = record.Detach();
   return 0;

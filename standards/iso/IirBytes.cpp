@@ -44,8 +44,10 @@ KResult ReadImage(BdifReader& io, IIRecord& record, BdifEyePosition position, au
 
 // ---- Version 1.0: eyes, and their images ----
 
-auto ScanType(auto& value) {
-  return BdifSwap<BdifIrisScanType::Undefined, BdifIrisScanType::Corrected>(value);
+auto ScanType(auto& value) {  // an undefined one has no code of its own
+  using enum BdifIrisScanType;
+  return BdifPlace{1, [&] { return value == Corrected ? 0 : BdifGet(value); },
+                   [&](auto stored) { BdifSet(value, stored == 0 ? KUInt64(Corrected) : stored); }};
 }
 
 KResult DeviceIdentifierBytes(BdifReader& io, IIRecord& record) {

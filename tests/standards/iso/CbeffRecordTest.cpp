@@ -298,6 +298,15 @@ TEST(CbeffRecordTest, SavesOnlyWhatCanBeRead) {
           }));
   K_FAILS("-8 Overflow occurred",
           broken(CBEFF_ISO_BINARY, [](auto& record) { record.birIndex = Buffer(Bytes(65'534)); }));
+  const KRef<CbeffRecord> group = Record(CBEFF_ISO_SMART_CARD), child = Record(CBEFF_ISO_SMART_CARD);
+  child->bdbFormat = 1;
+  K_OK(CbeffRecordAddRecord(group, child));
+  K_OK(Save(group, CBEFF_ON_CARD));
+  K_OK(CbeffRecordAddRecord(child, Record(CBEFF_ISO_SMART_CARD)));
+  K_FAILS("-6 CbeffRecord of specified patron format can not have child records", Save(group, CBEFF_ON_CARD));
+  K_OK(CbeffRecordClearRecords(group));
+  K_OK(CbeffRecordAddRecord(group, Full(CBEFF_ISO_BINARY)));
+  K_FAILS("-6 All subrecords must have the same patron format", Save(group));
   K_FAILS("-1 CbeffRecord has a security block (Sb) but does not have SB format owner and type",
           broken(CBEFF_ISO_LONG_BINARY, [](auto& record) { record.sbFormat.reset(); }));
 }

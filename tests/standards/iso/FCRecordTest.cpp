@@ -256,6 +256,7 @@ TEST(FCRecordTest, SaysWhatIsWrongWithARecord) {
       {oldBytes, 5, 'A', "-29 Invalid FCRecord version"},
       {oldBytes, 5, '2', "-6 FCRecord version is not supported"},
       {oldBytes, 13, 0, "-29 FCRecord with zero face image count"},
+      {oldBytes, 18, 255, "-29 FcrFaceImage saved length is less than expected to read landmark points"},
       {oldBytes, 20, 3, "-29 FcrFaceImage saved Gender value is invalid"},
       {oldBytes, 21, 8, "-29 FcrFaceImage saved ISO EyeColor value is invalid"},
       {oldBytes, 31, 1,
@@ -273,6 +274,10 @@ TEST(FCRecordTest, SaysWhatIsWrongWithARecord) {
     bytes[test.at] = test.value;
     K_FAILS(test.error, Read(bytes, Iso, 0, read.Out()));
   }
+  Bytes cut = recentBytes;  // in its quality block
+  std::ranges::copy(Bytes{0, 0, 0, 21}, cut.begin() + 17);
+  K_FAILS("-29 FcrFaceImage saved length is less than expected to read quality blocks",
+          Read(cut, Iso, 0, read.Out()));
   Bytes open = oldBytes;  // as in a passport: frontal, but without a colour space
   open[40] = 0;
   K_OK(Read(open, Iso, BDIF_LENIENT_READ, read.Out()));

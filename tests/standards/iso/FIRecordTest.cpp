@@ -168,6 +168,7 @@ TEST(FIRecordTest, RefusesBadFiles) {
       {"-29 FirFingerView saved length is less than expected", change(bytes20, {{19, 40}}), Iso},
       {"-29 FirFingerView saved Position value is invalid", change(bytes20, {{35, 11}}), Iso},
       {"-6 FIRecord with size greater than K_UINT_MAX is not supported", change(bytes10, {{8, 1}}), Ansi},
+      {"-29 FIRecord saved length is less than expected", change(bytes10, {{13, 35}}), Ansi},
       {"-29 FIRecord saved CaptureDeviceId value is invalid", change(bytes10, {{18, 0x12}}), Ansi},
       {"-29 FIRecord saved ImageAcquisitionLevel value is invalid", change(bytes10, {{21, 35}}), Ansi},
       {"-29 FIRecord saved HorzImageResolution value is greater than saved HorzScanResolution value",

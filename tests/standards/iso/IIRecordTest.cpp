@@ -205,6 +205,12 @@ TEST(IIRecordTest, SavesOnlyWhatCanBeRead) {
   K_OK(save(old));
   K_OK(IirIrisImageSetImageData(ImageOf(old), nullptr));
   K_FAILS("-9 IirIrisimage desn't have image data", save(old));
+  AddImage(old, BdifEyePosition::Right);
+  K_OK(IIRecordRemoveIrisImageAt(old, 0));
+  K_OK(IIRecordSetIrisScanType(old, BdifIrisScanType::Undefined));  // files have no code for it
+  KRef<IIRecord> read;
+  K_OK(Read(Saved(old), Iso, 0, read.Out()));
+  EXPECT_EQ(read->irisScanType, BdifIrisScanType::Corrected);
   old->rawImageWidth = 0;
   K_FAILS("-12 rawImageWidth is zero (rawImageWidth)", save(old));
 }
