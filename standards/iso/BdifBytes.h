@@ -140,9 +140,7 @@ struct BdifReader {
     K_TRY(Require(rest >= 0, message));
     K_TRY(Need(KUInt64(rest)));
     BdifReader part(at, KSizeType(rest), flags);
-    const KResult result = body(part);
-    if (result == keEndOfStream) return Require(false, message);  // the bytes are there: the length is wrong
-    K_TRY(result);
+    K_TRY(body(part));
     at = part.end;
     return Require(part.at == part.end, message);
   }

@@ -58,6 +58,9 @@ KResult FMCRecordCreateFromKFRecord(HKFRecord hKFRecord, BdifStandard standard, 
                                     HFMCRecord* phRecord);
 KResult FMCRecordToKFRecord(HFMCRecord hRecord, KUInt32 flags, HKFRecord* phKFRecord);
 
+// A KFCardConversion, for extractions that make templates for cards.
+KResult FMCRecordConvertForCard(HKFRecord hRecord, BiometricTemplateFormat format, HKFRecord* phRecord);
+
 #define FMC_RECORD_FIELDS(GETTER, FIELD, ...)                                             \
   GETTER(__VA_ARGS__, Standard, BdifStandard, edition.standard, BdifInAllEditions)        \
   GETTER(__VA_ARGS__, Version, KVersion, edition.version, BdifInAllEditions)              \

@@ -111,6 +111,15 @@ KResult FMCRecordToKFRecord(HFMCRecord hRecord, KUInt32 flags, HKFRecord* phKFRe
   return 0;
 }
 
+KResult FMCRecordConvertForCard(HKFRecord hRecord, BiometricTemplateFormat format, HKFRecord* phRecord) {
+  const bool isCompact = format == BiometricTemplateFormat::MocCompact;
+  KRef<FMCRecord> record;
+  K_TRY(FMCRecordCreateFromKFRecord(hRecord, BdifStandard::Iso, isCompact ? fmr30 : fmr20,
+                                    isCompact ? FmcrMinutiaFormat::Compact : FmcrMinutiaFormat::Normal,
+                                    FmcrMinutiaOrder::None, 0, record.Out()));
+  return FMCRecordToKFRecord(record, 0, phRecord);
+}
+
 KResult FMCRecordCreateFromFMCRecord(HFMCRecord hSrcRecord, BdifStandard standard, KVersion version,
                                      FmcrMinutiaFormat minutiaFormat, KUInt32 flags, HFMCRecord* phRecord) {
   K_NOT_NULL(hSrcRecord);

@@ -68,10 +68,7 @@ KResult CopyHeader(FmrFingerView& view, const FmrFingerView& source, const FMRec
   view.vertImageResolution = image.vertResolution;
   view.minutiaeQualityFlag = view.edition.version == fmr30;
   if (source.edition.version != view.edition.version) {
-    if (view.edition.version == fmr30 && sourceRecord.captureEquipmentId != 0) {
-      view.captureDeviceTypeId = sourceRecord.captureEquipmentId;
-      view.captureDeviceVendorId = bdifUnknownVendorId;
-    }
+    if (view.edition.version == fmr30) view.captureDeviceTypeId = sourceRecord.captureEquipmentId;
     return 0;
   }
   view.minutiaeQualityFlag = source.minutiaeQualityFlag;

@@ -5,6 +5,10 @@
 
 #include "biometrics/model/KBiometricTypes.h"
 #include "biometrics/model/KFMinutiaOrder.h"
+#include "biometrics/model/KFRecord.h"
+
+// What remains of a record in the format of cards, as FMCRecordConvertForCard finds it.
+using KFCardConversion = KResult (*)(HKFRecord hRecord, BiometricTemplateFormat format, HKFRecord* phRecord);
 
 struct KFExtractionParams {  // "Fingers."
   KTemplateSize templateSize = KTemplateSize::Large;
@@ -36,10 +40,11 @@ struct KFExtractionParams {  // "Fingers."
   bool extractorUseImagePadding = true, extractorUseIEImagePreprocesing = false;
   bool useAngleRotation = true;
   KInt32 extractionScenario = 0;
-  KInt32 minutiaTruncationMaximalCount = 48;  // these three are for templates that cards compare
+  KInt32 minutiaTruncationMaximalCount = 48;  // these four are for templates that cards compare
   KUInt8 minutiaTruncationQualityThreshold = 0;
   KFMinutiaTruncationAlgorithm minutiaTruncationAlgorithm =
       KFMinutiaTruncationAlgorithm::QualityAndCenterOfMass;
+  KFCardConversion cardConversion = nullptr;
   KInt32 generalizationThreshold = 20;         // of the score between any two samples
   KUInt8 generalizationMaximalRotation = 128;  // in 1/256 of a turn
   KInt32 generalizationMinimalMinutiaCount = 10;

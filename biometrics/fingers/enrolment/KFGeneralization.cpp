@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "biometrics/fingers/enrolment/KFConsensus.h"
+#include "biometrics/fingers/enrolment/KFRecordRescaling.h"
 #include "biometrics/fingers/identification/KfmRecordMatching.h"
 #include "biometrics/model/KFRecordEditing.h"
 #include "biometrics/model/KFRecordQuality.h"
@@ -152,7 +153,7 @@ KResult FitSize(HKFRecord hRecord) {
   };
   hRecord->width = lengthFor(maxX, hRecord->horzResolution);
   hRecord->height = lengthFor(maxY, hRecord->vertResolution);
-  return KFRecordCrop(hRecord, 0, 0, hRecord->MaxX() + 1, hRecord->MaxY() + 1);
+  return KFRecordDropOutside(hRecord);
 }
 
 KResult Samples::Merge(KInt32 usedCount, KInt32 base, HKFRecord* phRecord) const {

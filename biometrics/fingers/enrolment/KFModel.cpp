@@ -5,6 +5,7 @@
 
 #include "core/services/models/KDataFileManager.h"
 #include "media/image/KImageResample.h"
+#include "media/image/KPixelRange.h"
 
 KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet) {
   KRef<KNet> net;
@@ -14,10 +15,10 @@ KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HK
   return 0;
 }
 
-KResult KFCheckResolution(HKImage hImage) {
+static KResult CheckResolution(HKImage hImage, KInt32 leastResolution = kfMinResolution) {
   K_NOT_NULL(hImage);
   const KSingle horz = hImage->horzResolution, vert = hImage->vertResolution;
-  if (!(horz >= kfMinResolution && vert >= kfMinResolution))
+  if (!(horz >= KSingle(leastResolution) && vert >= KSingle(leastResolution)))
     return KErrorReportW(
         keArgument, u"The specified hImage horz or vert resolution is less than minimal acceptable value");
   if (horz > kfMaxResolution || vert > kfMaxResolution)
@@ -26,8 +27,25 @@ KResult KFCheckResolution(HKImage hImage) {
   return 0;
 }
 
+KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
+  K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
+  if (hImage->resolutionIsAspectRatio)
+    return KErrorReportW(keArgument, u"The specified hImage has resolution specified as aspect ratio");
+  K_TRY(CheckResolution(hImage, leastResolution));
+  if (std::max(hImage->width, hImage->height) > 0xFFFF)
+    return KErrorReportW(keArgument, u"The specified hImage width or height is greater than K_USHORT_MAX");
+  KBoolean isFromBlack = true, isToWhite = true;
+  if (hImage->minValue)
+    K_TRY(KPixelFormatIsDefaultMinValue(hImage->minValue, hImage->pixelFormat, &isFromBlack));
+  if (hImage->maxValue)
+    K_TRY(KPixelFormatIsDefaultMaxValue(hImage->maxValue, hImage->pixelFormat, &isToWhite));
+  return isFromBlack && isToWhite
+             ? KResult(0)
+             : KErrorReportW(keArgument, u"The specified hImage has non-default min or max value");
+}
+
 KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage) {
-  K_TRY(KFCheckResolution(hImage));
+  K_TRY(CheckResolution(hImage));
   const KSingle wanted = KSingle(resolution);
   if (hImage->horzResolution == wanted && hImage->vertResolution == wanted)
     return KCopyOut(KRef<KImage>(hImage), phImage);

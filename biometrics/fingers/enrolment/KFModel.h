@@ -9,7 +9,9 @@
 KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet);
 
 inline constexpr KInt32 kfMinResolution = 50, kfMaxResolution = 5000;
-KResult KFCheckResolution(HKImage hImage);
+
+// Whether an 8-bit grey image says how large the finger is, and uses all levels for it.
+KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution = kfMinResolution);
 
 // The image with so many pixels per inch; itself, when it has them.
 KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage);

@@ -95,9 +95,8 @@ KResult Pad(HKImage hFullImage, const KFExtractionParams& params, Frame& frame) 
 
 KResult MakeFrame(HKImage hImage, HKImage hFullImage, const KFExtractionParams& params, KInt32 resolution,
                   Frame* pFrame) {
-  K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
-  K_TRY(KFCheckResolution(hImage));
-  K_TRY(KFCheckResolution(hFullImage));
+  K_TRY(KFCheckPrintImage(hImage));
+  K_TRY(KFCheckPrintImage(hFullImage));
   pFrame->resolution = resolution;
   if (!params.mocMinexCompliant) K_TRY(KFImageSeeds(hImage, pFrame->seeds, seedCount));
   const KSingle wanted = KSingle(resolution);
@@ -262,19 +261,14 @@ KResult MoveTo500(const Frame& frame, const KFExtractionParams& params, HKFRecor
     rescaling.seedY = frame.seeds[minutiaSeeds + 1];
   }
   K_TRY(KFRecordRescale(hRecord, rescaling));
-  for (const KRef<KFSubRecord>& subRecord : hRecord->subRecords)  // images may be larger than records
-    K_TRY(KFSubRecordCrop(subRecord, 0, 0, hRecord->MaxX() + 1, hRecord->MaxY() + 1, false));
-  return 0;
+  return KFRecordDropOutside(hRecord);  // images may be larger than records
 }
 
 }  // namespace
 
 KResult KFExtractedRecordCreate(HKImage hImage, HKFRecord* phRecord) {
   using Format = KFMinutiaFormat;
-  K_NOT_NULL(hImage);
-  if (std::max(hImage->width, hImage->height) > 0xFFFF)
-    return KErrorReportW(keArgument, u"The specified hImage width or height is greater than K_USHORT_MAX");
-  K_TRY(KFCheckResolution(hImage));
+  K_TRY(KFCheckPrintImage(hImage));
   KRef<KFRecord> record;
   K_TRY(KFRecordCreateEx(false, KUInt16(hImage->width), KUInt16(hImage->height),
                          KUInt16(hImage->horzResolution), KUInt16(hImage->vertResolution), 0, record.Out()));

@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 
+#include "biometrics/model/KFRecordEditing.h"
+
 namespace {
 
 constexpr KInt32 maxMode = 8, fractions = 32768, maxCoordinate = 0xFFFF;
@@ -104,6 +106,14 @@ KResult KFRecordRescale(HKFRecord hRecord, const KFRescaling& rescaling) {
   axes.Round(hRecord->deltas);
   axes.Round(hRecord->doubleCores);
   return 0;
+}
+
+KResult KFRecordDropOutside(HKFRecord hRecord) {
+  K_NOT_NULL(hRecord);
+  const KInt32 lastX = hRecord->MaxX(), lastY = hRecord->MaxY();
+  KInt32 minX, minY, maxX, maxY;
+  K_TRY(KFRecordGetFeatureBounds(hRecord, &minX, &minY, &maxX, &maxY));
+  return maxX <= lastX && maxY <= lastY ? KResult(0) : KFRecordCrop(hRecord, 0, 0, lastX + 1, lastY + 1);
 }
 
 KResult KFImageSeeds(HKImage hImage, KUInt32* arSeeds, KInt32 seedsCnt) {

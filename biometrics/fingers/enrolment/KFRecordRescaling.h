@@ -18,6 +18,8 @@ struct KFRescaling {
 KResult KFSubRecordRescale(HKFSubRecord hSubRecord, const KFRescaling& rescaling);
 KResult KFRecordRescale(HKFRecord hRecord, const KFRescaling& rescaling);  // singular points are rounded
 
+KResult KFRecordDropOutside(HKFRecord hRecord);  // features that its image can't show
+
 KInt32 KFRandomNext(KUInt32* pState);  // 0 to 32767
 
 // Seeds from the pixels of an 8-bit grey image, for an odd number of them.

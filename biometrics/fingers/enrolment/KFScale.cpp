@@ -76,15 +76,15 @@ KResult Binarize(KFScale& scale) {
   return 0;
 }
 
-KResult MakeSkeleton(const KFScale& scale, bool showsValleys, KFSkeleton* pSkeleton) {
+}  // namespace
+
+KResult KFMakeScaleSkeleton(const KFScale& scale, bool showsValleys, KFSkeleton* pSkeleton) {
   const KFSkeletonRules rules = KFSkeletonRulesAt(scale.resolution);
   K_TRY(KFThinSkeletonInRegion(scale.binary, showsValleys, thinningIterations, scale.area, pSkeleton));
   KFBridgeRidgeGaps(*pSkeleton, scale.direction, rules);
   KFRepairBifurcations(*pSkeleton, scale.direction, rules);
   return 0;
 }
-
-}  // namespace
 
 KResult KFProcessScale(KInt32 longLineLength, KFScale* pScale) {
   K_NOT_NULL(pScale);
@@ -99,7 +99,7 @@ KResult KFProcessScale(KInt32 longLineLength, KFScale* pScale) {
 
   KFSkeleton skeleton;
   KFWorkImage lines;
-  K_TRY(MakeSkeleton(*pScale, false, &skeleton));
+  K_TRY(KFMakeScaleSkeleton(*pScale, false, &skeleton));
   K_TRY(KFWorkImageCreate(pScale->image.Width(), pScale->image.Height(), &lines));
   skeleton.Store(lines);
   KFMaskImageBackground(lines, pScale->direction);
@@ -112,7 +112,7 @@ KResult KFExtractScaleMinutiae(const KFScale& scale, HKFSubRecord hSubRecord,
   for (const bool showsValleys : {false, true}) {
     const HKFSubRecord hTarget = showsValleys ? hInvertedSubRecord : hSubRecord;
     KFSkeleton skeleton;
-    K_TRY(MakeSkeleton(scale, showsValleys, &skeleton));
+    K_TRY(KFMakeScaleSkeleton(scale, showsValleys, &skeleton));
     K_TRY(KFDetectSkeletonMinutiae(skeleton, images, KFSkeletonRulesAt(scale.resolution), hTarget));
     K_TRY(KFRemoveBorderMinutiae(scale.image.Width(), scale.image.Height(), hTarget));
     K_TRY(KFCleanMinutiae(scale.source, scale.direction,

@@ -22,6 +22,9 @@ struct KFScale {
 // Fills all but the resolution, the source and the image, which the caller gives.
 KResult KFProcessScale(KInt32 longLineLength, KFScale* pScale);
 
+// The lines of its ridges or valleys.
+KResult KFMakeScaleSkeleton(const KFScale& scale, bool showsValleys, KFSkeleton* pSkeleton);
+
 // The minutiae of the ridges and those of the valleys, each with the ridge ends of the other one.
 KResult KFExtractScaleMinutiae(const KFScale& scale, HKFSubRecord hSubRecord,
                                HKFSubRecord hInvertedSubRecord);

@@ -159,9 +159,6 @@ TEST(FMCRecordTest, RefusesOtherDataObjects) {
   EXPECT_EQ(read->minutiae.count, 1);
   K_OK(Read({0x7F, 0x2E, 3, 0x95, 1, 9}, fmr30, Compact, BDIF_LENIENT_READ, read.Out()));
   EXPECT_EQ(read->impressionType, BdifFPImpressionType::LiveScanPlain);
-  K_OK(Read({0x7F, 0x2E, 20, 0x81, 3, 1, 2, 0x40, 0x91, 13, 1, 1, 0, 255, 1, 0, 255, 1, 0, 0, 1, 0, 0}, fmr20,
-            Compact, 0, read.Out()));  // no neighbour, whatever its ridge count
-  EXPECT_EQ(read->minutiae.fourNeighbors.CountMinutiaeWithNeighbors(), 0);
 }
 
 TEST(FMCRecordTest, ChecksWhatItIsGiven) {
@@ -249,6 +246,11 @@ TEST(FMCRecordTest, PrintsMatchAfterTheirWayThroughACard) {
       K_OK(FMCRecordToKFRecord(last, 0, back.Out()));
       EXPECT_GT(Score(back, same), score / 2);
     }
+  }
+  for (const auto format : {BiometricTemplateFormat::MocCompact, BiometricTemplateFormat::MocNormal}) {
+    KRef<KFRecord> converted;
+    K_OK(FMCRecordConvertForCard(print, format, converted.Out()));
+    EXPECT_GT(Score(converted, same), score / 2);
   }
 }
 

@@ -1,5 +1,8 @@
 #include "biometrics/fingers/enrolment/KFNeuralExtractor.h"
 
+#include <cmath>
+#include <limits>
+
 #include "biometrics/model/KFRecordQuality.h"
 #include "biometrics/model/KFRecordStorage.h"
 #include "tests/biometrics/fingers/enrolment/KFTestPainter.h"
@@ -25,13 +28,15 @@ Places PlacesOf(const KFSubRecord& subRecord) {
   return places;
 }
 
-// A minutia in the corner of each cell, whatever the image shows.
-NetWriter EverywhereNet() {
+// A minutia in the corner of each cell, whatever the image shows. One of the outputs may always be another
+// value.
+NetWriter EverywhereNet(KInt32 strangeMap = -1, KSingle strangeValue = 0) {
   NetWriter net({1, 1, 64, 64});
   for (const KFTestMapping& m : kfTestMappings) {
+    const KInt32 map = KInt32(&m - kfTestMappings);
     std::vector<KFTestOutput> outputs;
     for (KInt32 i = 0; i < m.channelCount; i++)
-      outputs.push_back({0, 0, &m == &kfTestMappings[ktmClass] && i % 3 == 1 ? 5.f : 0.f});
+      outputs.push_back({0, 0, map == strangeMap ? strangeValue : map == ktmClass && i % 3 == 1 ? 5.f : 0.f});
     KFTestAddLayer(net, 8, outputs);
   }
   return net;
@@ -129,6 +134,26 @@ TEST(KFNeuralExtractorTest, RecordsCanBeSavedAtAnyResolution) {
   const KFExtractionParams unknown{.imageInterpolationMode = 7};
   const KRef<KImage> image = KFTestNewImage(300, 300, 250);
   EXPECT_EQ(KFNeuralExtract(image, image, &unknown, KRef<KFRecord>().Out(), 500), keNotImplemented);
+}
+
+TEST(KFNeuralExtractorTest, SurvivesWhateverTheNetworkSays) {
+  const KRef<KImage> image = KFTestNewImage(100, 100, 500);
+  for (KInt32 map = 0; map < ktmCount; map++)
+    for (const KSingle value : {std::numeric_limits<KSingle>::quiet_NaN(), -HUGE_VALF, -1e30f, 1e30f}) {
+      KFTestModels models;
+      models.Add("fingers/create-template", 0x303, EverywhereNet(map, value));
+      const KRef<KFRecord> record = Extract(image, unpadded);
+      const bool hasPlaces = map != ktmOffset && (map != ktmClass || std::fabs(value) == 1e30f);
+      EXPECT_EQ(record->subRecords[0]->minutiae.count > 0, hasPlaces) << map << " " << value;
+      LoadWith(KFRecordCreateFromMemory, Save(record));
+      K_OK(KFUpdateRecordMinutiae(image, image, &unpadded, record, 500, 50));
+    }
+  KFTestModels models;
+  NetWriter small({1, 1, 64, 64});
+  for (KInt32 i = 0; i < 6; i++) KFTestAddLayer(small, 8, {{0, 0, 0}});
+  models.Add("fingers/create-template", 0x303, small);
+  K_FAILS("-1 The model gives other outputs than expected",
+          KFNeuralExtract(image, image, &unpadded, KRef<KFRecord>().Out(), 500));
 }
 
 TEST(KFNeuralExtractorTest, UpdatesRecordsInPlace) {

@@ -1,0 +1,35 @@
+// One extraction from a finger sample: what its tasks share, and what is done before and after them.
+
+#pragma once
+
+#include "biometrics/fingers/enrolment/KFCardTemplate.h"
+#include "biometrics/fingers/enrolment/KFScaleSelection.h"
+
+struct KFExtraction final : KObject {
+  enum class Stage { New, Scaled, Extracted };
+
+  KFExtractionParams params;
+  KRef<KFrictionRidge> sample;
+  KRef<KFAttributes> attributes;
+  bool updates = false;       // the template that there is
+  bool onlyConverts = false;  // it, to the format of cards, unless there is an image
+  Stage stage = Stage::New;   // that is done
+
+  KRef<KImage> image, source;  // of the whole sample, as extraction sees it and with its own contrast
+  KRef<KImage> fingerImage, fingerSource;  // the part that shows the finger
+  KPoint corner;                           // of the part
+  KFScale scales[kfScaleCount];
+  KFScaleChoice choice;
+  KRef<KFRecord> record, hybridRecords[kfScaleCount];
+};
+using HKFExtraction = KFExtraction*;
+K_DECLARE_TYPE(KFExtraction);
+
+// The sample and its attributes have their status when the finger isn't a living one.
+KResult KFExtractionFindFinger(KFExtraction& x, bool* pIsLive);
+KResult KFExtractionAddFeatures(const KFExtraction& x, HKFRecord hRecord);  // of a network
+
+// With the scale chosen, brings the template up to date that there is; with the record extracted, makes it
+// the template, unless it is a poor one.
+KResult KFExtractionUpdate(KFExtraction& x);
+KResult KFExtractionFinish(KFExtraction& x);

@@ -1,0 +1,134 @@
+#include "biometrics/fingers/enrolment/KFExtractionTask.h"
+
+#include "biometrics/fingers/enrolment/KFExtraction.h"
+#include "biometrics/fingers/enrolment/KFNeuralExtractor.h"
+#include "biometrics/fingers/enrolment/KFRecordCompletion.h"
+
+namespace {
+
+using Stage = KFExtraction::Stage;
+
+KResult GetPart(HKTask hTask, HKFExtraction* phExtraction, KInt32* pIndex) {
+  void* pState;
+  KSizeType index;
+  K_TRY(KTaskGetExecutionInfo(hTask, nullptr, &pState, &index, nullptr));
+  *phExtraction = static_cast<HKFExtraction>(pState);
+  *pIndex = KInt32(index);
+  return 0;
+}
+
+KResult KFPrepareScaleTask(HKTask hTask) {
+  HKFExtraction x;
+  KInt32 index;
+  K_TRY(GetPart(hTask, &x, &index));
+  return KFPrepareScale(x->fingerImage, x->fingerSource, KFScaleResolutionOf(x->params, index), x->params,
+                        &x->scales[index]);
+}
+
+KResult KFExtractScaleTask(HKTask hTask) {
+  HKFExtraction x;
+  KInt32 index;
+  K_TRY(GetPart(hTask, &x, &index));
+  HKFRecord* phRecord = x->hybridRecords[index].Out();
+  K_TRY(KFExtractedRecordCreate(x->fingerImage, phRecord));
+  return KFExtractScaleRecord(x->scales[index], *phRecord);
+}
+
+KResult KFNeuralExtractTask(HKTask hTask) {
+  HKFExtraction x;
+  KInt32 index;
+  K_TRY(GetPart(hTask, &x, &index));
+  K_TRY(
+      KFNeuralExtract(x->fingerImage, x->image, &x->params, x->record.Out(), x->choice.processingResolution));
+  return x->params.fastExtraction ? KResult(0) : KFExtractionAddFeatures(*x, x->record);
+}
+
+KResult Start(HKTask hTask, KFExtraction& x) {
+  if (x.onlyConverts && !x.updates && !x.sample->image.Get())
+    return KFStoreMatchOnCardTemplate(x.params, x.sample, x.attributes, x.attributes->record, {});
+  bool isLive;
+  K_TRY(KFExtractionFindFinger(x, &isLive));
+  if (!isLive) return 0;
+  for (KSizeType i = 0; i < kfScaleCount; i++)
+    K_TRY(KTaskAddChildFromCallback(hTask, KFPrepareScaleTask, &x, i, nullptr, -1));
+  x.stage = Stage::Scaled;
+  return 0;
+}
+
+KResult Extract(HKTask hTask, KFExtraction& x) {
+  x.choice = KFSelectScale(x.scales, x.params);
+  if (x.updates) return KFExtractionUpdate(x);
+  if (x.params.useHybridExtraction)
+    for (KSizeType i = 0; i < kfScaleCount; i++)
+      K_TRY(KTaskAddChildFromCallback(hTask, KFExtractScaleTask, &x, i, nullptr, -1));
+  K_TRY(KTaskAddChildFromCallback(hTask, KFNeuralExtractTask, &x, 0, nullptr, -1));
+  x.stage = Stage::Extracted;
+  return 0;
+}
+
+KResult Continue(HKTask hTask, KFExtraction& x) {
+  switch (x.stage) {
+    case Stage::New:
+      return Start(hTask, x);
+    case Stage::Scaled:
+      return Extract(hTask, x);
+    case Stage::Extracted:
+      return KFExtractionFinish(x);
+  }
+  return 0;
+}
+
+KResult KFExtractionTaskRun(HKTask hTask) {
+  KRef<KValue> value;
+  KRef<KObject> extraction;
+  KBoolean hasMore;
+  K_TRY(KTaskGetObject(hTask, value.Out()));
+  K_TRY(KValueToObject(value, KFExtractionTypeOf, KAttributes::None, nullptr, extraction.Out()));
+  K_TRY(Continue(hTask, *static_cast<HKFExtraction>(HKObject(extraction))));
+  K_TRY(KTaskGetRunFlag(hTask, &hasMore));
+  return hasMore ? KResult(0) : KTaskSetObject(hTask, nullptr);  // its images are large
+}
+
+KResult CheckPlace(const KFAttributes& attributes) {
+  if (!KFImpressionTypeIsValidFinger(attributes.impressionType))
+    return KErrorReportW(keArgument, u"impression type is invalid");
+  if (!KFPositionIsSingleFinger(attributes.position))
+    return KErrorReportW(keArgument, u"positions is invalid");
+  return KFPositionIsCompatibleWithImpressionType(attributes.position, attributes.impressionType)
+             ? KResult(0)
+             : KErrorReportW(keArgument, u"position is not compatible with impression type");
+}
+
+}  // namespace
+
+KResult KFCreateExtractionTask(const KFExtractionParams* pParams, HKFrictionRidge hFrictionRidge,
+                               HKTask* phTask) {
+  K_NOT_NULL(pParams);
+  K_NOT_NULL(hFrictionRidge);
+  K_NOT_NULL(phTask);
+  KListOf<KRef<KBiometricAttributes>> objects;
+  K_TRY(KBiometricCopyObjects(hFrictionRidge, &objects));
+  if (objects.count > 1)
+    return KErrorReportW(keInvalidOperation,
+                         u"Can't perform extraction for KFrictionRidge with multiple attributes");
+  KRef<KFExtraction> extraction;
+  K_TRY(KCreate(extraction.Out()));
+  extraction->params = *pParams;
+  extraction->sample = hFrictionRidge;
+  if (objects.count == 1) {
+    extraction->attributes = KFAttributesOf(objects[0]);
+    if (const KRef<KFRecord>& record = extraction->attributes->record) {
+      extraction->updates = record->requiresUpdate;
+      extraction->onlyConverts = pParams->biometricTemplateFormat != BiometricTemplateFormat::Proprietary;
+    }
+    K_TRY(CheckPlace(*extraction->attributes));
+  } else {
+    K_TRY(KFAttributesCreateInternal(hFrictionRidge->impressionType, hFrictionRidge->position,
+                                     extraction->attributes.Out()));
+    K_TRY(CheckPlace(*extraction->attributes));
+    K_TRY(KFrictionRidgeAddObject(hFrictionRidge, extraction->attributes));
+  }
+  KRef<KValue> value;
+  K_TRY(KValueFromObject(KFExtractionTypeOf, extraction, KAttributes::None, value.Out()));
+  return KTaskCreate(KFExtractionTaskRun, -1, value, phTask);
+}

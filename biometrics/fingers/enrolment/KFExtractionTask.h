@@ -1,0 +1,19 @@
+// Makes the template of a finger sample, as a task that splits itself among all processors:
+//
+//   KRef<KTask> task;
+//   KRef<KAsyncOperation> operation;
+//   K_TRY(KFCreateExtractionTask(&params, finger, task.Out()));
+//   K_TRY(KTaskProcessorStartAsync(processor, task, operation.Out()));
+//   K_TRY(KAsyncOperationWait(operation));
+//
+// The status of the sample and of its attributes then says whether these have a template, or why not. One
+// that they had is replaced, or brought up to date when it asks for that.
+
+#pragma once
+
+#include "biometrics/fingers/enrolment/KFExtractionParams.h"
+#include "biometrics/samples/KFrictionRidge.h"
+#include "core/services/tasks/KTask.h"
+
+KResult KFCreateExtractionTask(const KFExtractionParams* pParams, HKFrictionRidge hFrictionRidge,
+                               HKTask* phTask);

@@ -1,0 +1,68 @@
+#include "biometrics/fingers/enrolment/KFScaleSelection.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "biometrics/fingers/enrolment/KFModel.h"
+#include "biometrics/fingers/pixels/KRowImage.h"
+
+namespace {
+
+constexpr KInt32 smallestSide = 32;  // that can show ridges
+
+KResult Resample(HKImage hImage, KInt32 width, KInt32 height, KFWorkImage* pResult) {
+  KRef<KImage> result;
+  K_TRY(KFWorkImageCreate(width, height, pResult));
+  K_TRY(KRowImageAsImage(*pResult, result.Out()));
+  return KImageTwoImageOp(hImage, 0, 0, KInt32(hImage->width), KInt32(hImage->height), result, 0, 0, width,
+                          height, KInterpolationMode::Bilinear);
+}
+
+}  // namespace
+
+KFScaleResolution KFScaleResolutionOf(const KFExtractionParams& params, KInt32 index) {
+  const KFScaleResolution resolutions[kfScaleCount] = {
+      {params.procHorzResolution2, params.procVertResolution2},
+      {params.procHorzResolution1, params.procVertResolution1},
+      {params.procHorzResolution3, params.procVertResolution3}};
+  return resolutions[index];
+}
+
+KResult KFPrepareScale(HKImage hImage, HKImage hSourceImage, KFScaleResolution resolution,
+                       const KFExtractionParams& params, KFScale* pScale) {
+  K_TRY(KFCheckPrintImage(hImage));
+  K_TRY(KFCheckPrintImage(hSourceImage));
+  K_NOT_NULL(pScale);
+  const auto scale = [](KUInt32 length, KInt32 wanted, KSingle own) {
+    const KInt64 rounded = std::lround(own);
+    return KInt32(std::clamp<KInt64>((2 * KInt64(length) * wanted + rounded) / (2 * rounded), 1, K_INT_MAX));
+  };
+  const KInt32 width = scale(hImage->width, resolution.horz, hImage->horzResolution),
+               height = scale(hImage->height, resolution.vert, hImage->vertResolution);
+  *pScale = {};
+  pScale->resolution = resolution.horz;
+  K_TRY(Resample(hImage, width, height, &pScale->image));
+  K_TRY(Resample(hSourceImage, width, height, &pScale->source));
+  return std::min(width, height) < smallestSide
+             ? KResult(0)
+             : KFProcessScale(params.scalePreselectionLongLineLength, pScale);
+}
+
+KFScaleChoice KFSelectScale(const KFScale (&scales)[kfScaleCount], const KFExtractionParams& params) {
+  constexpr KInt32 clearLead = 750;
+  KFScaleChoice choice;
+  const KInt64 area = std::max<KInt64>(1, KInt64(scales[1].image.Size()));
+  KInt64 highest = 0, sum = 0;
+  for (const KFScale& scale : scales) highest = std::max<KInt64>(highest, scale.ridgeMeasure);
+  if (highest > 0)
+    for (const KFScale& scale : scales) sum += scale.score * KInt64(1000) / area * 100 / highest;
+  choice.qualityEstimate = KUInt8(std::min<KInt64>(sum / kfScaleCount, 100));
+  const KInt32 coarse = scales[0].score, middle = scales[1].score, fine = scales[2].score;
+  if (params.mocMinexCompliant)
+    choice.processingResolution = 500;
+  else if (coarse > std::max(middle, fine))
+    choice.processingResolution = coarse - middle <= clearLead ? 500 : 450;
+  else if (fine > std::max(coarse, middle))
+    choice.processingResolution = fine - middle <= clearLead ? 590 : 625;
+  return choice;
+}

@@ -1,0 +1,237 @@
+#include "biometrics/fingers/enrolment/KFExtractionTask.h"
+
+#include "biometrics/model/KFRecordQuality.h"
+#include "biometrics/model/KFRecordStorage.h"
+#include "biometrics/samples/KFinger.h"
+#include "core/services/tasks/KTaskProcessor.h"
+#include "examples/verify/KPrintImage.h"
+#include "tests/biometrics/fingers/enrolment/KFTestPainter.h"
+#include "tests/biometrics/model/Records.h"
+
+namespace {
+
+KRef<KFinger> NewFinger(HKImage hImage) {
+  KRef<KFinger> finger;
+  EXPECT_EQ(KFingerCreate(finger.Out()), 0);
+  EXPECT_EQ(KFrictionRidgeSetPosition(finger, KFPosition::RightIndex), 0);
+  EXPECT_EQ(KFrictionRidgeSetImage(finger, hImage), 0);
+  return finger;
+}
+
+KRef<KImage> DrawnPrint() {
+  KRef<KImage> image;
+  EXPECT_EQ(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, image.Out()), 0);
+  return image;
+}
+
+KRef<KImage> OnPaper(const KImage& print, KUInt32 width, KUInt32 height, KUInt32 left, KUInt32 top) {
+  const KRef<KImage> image = KFTestNewImage(width, height, 500, 250);
+  for (KUInt32 y = 0; y < print.height; y++)
+    std::copy_n(print.Row(y), print.width, image->Row(top + y) + left);
+  return image;
+}
+
+std::string Extract(HKFinger hFinger, const KFExtractionParams& params = {}) {
+  KRef<KTaskProcessor> processor;
+  KRef<KTask> task;
+  KRef<KAsyncOperation> operation;
+  KRef<KError> error;
+  if (KFCreateExtractionTask(&params, hFinger, task.Out()) < 0) return KTestLastError();
+  EXPECT_EQ(KTaskProcessorGetDefault(processor.Out()), 0);
+  EXPECT_EQ(KTaskProcessorStartAsync(processor, task, operation.Out()), 0);
+  if (KAsyncOperationWait(operation) >= 0) return "";
+  (void)KTestLastError();
+  EXPECT_EQ(KAsyncOperationGetError(operation, error.Out()), 0);
+  while (!error->innerErrors.empty()) error = KRef<KError>(error->innerErrors[0]);
+  return std::to_string(error->code) + " " + KTestText(error->message);
+}
+
+HKFAttributes AttributesOf(HKFinger hFinger) { return KFAttributesOf(hFinger->objects[0]); }
+
+// Minutiae wherever the image is large enough, of good quality, and features, points and liveness to go with
+// them.
+void AddModels(KFTestModels& models, KSingle liveness = 1) {
+  NetWriter minutiae({1, 1, 64, 64}), features = minutiae, data = minutiae, pad({1, 1, 512, 512});
+  for (const KFTestMapping& m : kfTestMappings) {
+    std::vector<KFTestOutput> outputs;
+    const bool areClasses = &m == &kfTestMappings[ktmClass], areQualities = &m == &kfTestMappings[ktmQuality];
+    for (KInt32 i = 0; i < m.channelCount; i++)
+      outputs.push_back({0, 0, areClasses && i % 3 == 1 ? 5.f : areQualities ? 1.f : 0.f});
+    KFTestAddLayer(minutiae, 8, outputs);
+  }
+  features.GlobalAverage(KFTestAddLayer(features, 8, std::vector<KFTestOutput>(256, {0, 0, 1})));
+  std::vector<KFTestOutput> pixels;
+  for (KInt32 i = 0; i < 64; i++) pixels.push_back({i, 1, -0.5f});
+  KFTestAddLayer(data, 8, pixels);
+  KFTestAddLayer(data, 32, {{0, 0, 1}, {0, 0, 1}});
+  KFTestAddLayer(data, 32, {{0, 0, 0}, {0, 0, 9}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}});
+  for (KInt32 i = 0; i < 4; i++) KFTestAddLayer(data, 32, {{0, 0, 0.25f}});
+  pad.Add(KLayerType::InnerProduct, {0}, {1, 1, 1, 0}, {1, 1},
+          {BlobOf({1, 512 * 512}, std::vector<KSingle>(512 * 512)), BlobOf({1}, {liveness})});
+  models.Add("fingers/create-template", 0x303, minutiae);
+  models.Add("fingers/create-template/bnf", 0x101, features);
+  models.Add("fingers/extract/data", 0x200, data);
+  models.Add("fingers/detect-segments/pad", 0x100, pad);
+}
+
+constexpr KFExtractionParams sparse{.extractorDistanceThreshold = 800};  // some 150 minutiae
+
+}  // namespace
+
+TEST(KFExtractionTaskTest, MakesATemplateOfAFinger) {
+  KFTestModels models;
+  AddModels(models);
+  const KRef<KImage> print = DrawnPrint(), large = OnPaper(*print, 700, 600, 250, 120);
+  struct Case {
+    const char* name;
+    KFExtractionParams params = sparse;
+  };
+  Case cases[] = {{"plain"}, {"fast"}, {"hybrid"}, {"small"}, {"merged"}, {"images"}, {"other scales"}};
+  cases[1].params.fastExtraction = cases[1].params.fastRidgeCountCalculation = true;
+  cases[2].params.useHybridExtraction = true;
+  cases[3].params.templateSize = KTemplateSize::Small;
+  cases[4].params.generalizeMainSubrecord = true;
+  cases[5].params.returnBinarizedImage = cases[5].params.returnRidgeSkeletonImage = true;
+  cases[5].params.extractSingularPoints = true;
+  cases[6].params.procHorzResolution1 = cases[6].params.procVertResolution1 = 450;
+  for (const Case& c : cases)
+    for (const KRef<KImage>& image : {print, large}) {
+      SCOPED_TRACE(testing::Message() << c.name << " " << image->width);
+      const KRef<KFinger> finger = NewFinger(image);
+      ASSERT_EQ(Extract(finger, c.params), "");
+      const KFAttributes& attributes = *AttributesOf(finger);
+      ASSERT_EQ(finger->status, KBiometricStatus::Ok);
+      ASSERT_TRUE(attributes.record);
+      EXPECT_TRUE(attributes.fromExtractor);
+      EXPECT_EQ(attributes.quality, attributes.record->quality);
+      const KRef<KFRecord> record = LoadWith(KFRecordCreateFromMemory, Save(attributes.record));
+      EXPECT_EQ(record->width, image->width);
+      EXPECT_EQ(record->position, KFPosition::RightIndex);
+      EXPECT_GT(record->subRecords[0]->minutiae.count, 50);
+      EXPECT_EQ(record->featureBlocks.count, c.params.fastExtraction ? 0 : 1);
+      KInt32 counted = 0;
+      for (const KFNeighbors& entry : record->subRecords[0]->neighbors)
+        for (const KFMinutiaNeighbor& slot : entry.slots)
+          counted += slot.ridgeCount > 0 && slot.ridgeCount < 255;
+      EXPECT_GT(counted, 100);
+      EXPECT_EQ(finger->binarizedImage.Get() != nullptr, c.params.returnBinarizedImage);
+      EXPECT_EQ(finger->ridgeSkeletonImage.Get() != nullptr, c.params.returnRidgeSkeletonImage);
+      EXPECT_EQ(record->cores.count > 0, c.params.extractSingularPoints);
+      if (image == large && c.params.returnBinarizedImage) {
+        EXPECT_EQ(finger->binarizedImage.Get()->width, large->width);
+        EXPECT_GT(record->cores[0].x, 200);  // as the whole image counts
+      }
+      if (image == large)
+        for (const KFMinutia& m : record->subRecords[0]->minutiae) EXPECT_GT(m.x, 200);
+    }
+}
+
+TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
+  const KRef<KImage> print = DrawnPrint();
+  KFTestModels models;
+  EXPECT_EQ(Extract(NewFinger(print)), "-10 Fingers model file is missing");
+  EXPECT_EQ(Extract(NewFinger(print), {.fastExtraction = true}), "-10 Fingers model file is missing");
+  EXPECT_EQ(Extract(NewFinger(nullptr)), "-11 hImage is NULL");
+  AddModels(models, 0.3f);
+
+  const auto statusOf = [&](const KFExtractionParams& params) {
+    const KRef<KFinger> finger = NewFinger(print);
+    EXPECT_EQ(Extract(finger, params), "");
+    EXPECT_EQ(AttributesOf(finger)->status, finger->status);
+    EXPECT_EQ(AttributesOf(finger)->record != nullptr, finger->status == KBiometricStatus::Ok);
+    return finger->status;
+  };
+  EXPECT_EQ(statusOf({.qualityThreshold = 100}), KBiometricStatus::BadObject);
+  EXPECT_EQ(statusOf({.minimalMinutiaCount = 255, .extractorDistanceThreshold = 5000}),
+            KBiometricStatus::TooFewFeatures);
+  EXPECT_EQ(statusOf({.detectLiveness = true, .livenessConfidenceThreshold = 31}),
+            KBiometricStatus::SpoofDetected);
+  EXPECT_EQ(statusOf({.detectLiveness = true, .livenessConfidenceThreshold = 30}), KBiometricStatus::Ok);
+
+  const KRef<KFinger> two = NewFinger(print);
+  for (KInt32 i = 0; i < 2; i++) {
+    KRef<KFAttributes> attributes;
+    K_OK(KFAttributesCreateInternal(two->impressionType, two->position, attributes.Out()));
+    K_OK(KFrictionRidgeAddObject(two, attributes));
+  }
+  EXPECT_EQ(Extract(two), "-7 Can't perform extraction for KFrictionRidge with multiple attributes");
+  const KRef<KFinger> slap = NewFinger(print);
+  K_OK(KFrictionRidgeSetPosition(slap, KFPosition::PlainRightThumb));
+  EXPECT_EQ(Extract(slap),
+            "-10 The specified position is not supported (it is not finger or palm) (position)");
+}
+
+TEST(KFExtractionTaskTest, EndsAtOnceWhenItIsCanceled) {
+  KFTestModels models;
+  AddModels(models);
+  const KRef<KFinger> finger = NewFinger(DrawnPrint());
+  const KFExtractionParams params;
+  KRef<KTaskProcessor> processor;
+  KRef<KTask> task;
+  KRef<KAsyncOperation> operation;
+  K_OK(KFCreateExtractionTask(&params, finger, task.Out()));
+  K_OK(KTaskProcessorCreate(1, processor.Out()));
+  K_OK(KTaskProcessorStartAsync(processor, task, operation.Out()));
+  K_OK(KAsyncOperationCancel(operation, true));
+  EXPECT_EQ(operation->status, KAsyncStatus::Canceled);
+  EXPECT_EQ(finger->status, KBiometricStatus::None);
+  EXPECT_FALSE(AttributesOf(finger)->record);
+}
+
+TEST(KFExtractionTaskTest, BringsTemplatesUpToDate) {
+  KFTestModels models;
+  AddModels(models);
+  const KRef<KFinger> finger = NewFinger(DrawnPrint());
+  ASSERT_EQ(Extract(finger, sparse), "");
+  const KRef<KFRecord> record = AttributesOf(finger)->record;
+  const KFMinutia first = record->subRecords[0]->minutiae[0];
+  record->subRecords[0]->minutiae[0].quality = 1;
+  record->requiresUpdate = true;
+  ASSERT_EQ(Extract(finger, sparse), "");
+  EXPECT_EQ(AttributesOf(finger)->record, record);
+  EXPECT_FALSE(record->requiresUpdate);
+  EXPECT_EQ(record->featureBlocks.count, 1);
+  EXPECT_EQ(record->subRecords[0]->minutiae[0].x, first.x);
+  EXPECT_EQ(record->subRecords[0]->minutiae[0].quality, first.quality);
+  Save(record);
+
+  record->requiresUpdate = true;
+  record->width++;
+  EXPECT_EQ(Extract(finger, sparse), "-10 Image size and template do not match");
+}
+
+TEST(KFExtractionTaskTest, MakesTemplatesForCards) {
+  KFTestModels models;
+  AddModels(models);
+  KFExtractionParams params = sparse;
+  params.biometricTemplateFormat = BiometricTemplateFormat::MocCompact;
+  K_OK(KFExtractionParamsNormalize(&params));
+  const KRef<KImage> image = OnPaper(*DrawnPrint(), 700, 600, 250, 120);
+  EXPECT_EQ(Extract(NewFinger(image), params), "-6 Nothing was given that knows the format of cards");
+  params.cardConversion = [](HKFRecord hRecord, BiometricTemplateFormat, HKFRecord* phRecord) {
+    KRef<KObject> clone;
+    K_TRY(KObjectClone(hRecord, clone.Out()));
+    *phRecord = static_cast<HKFRecord>(clone.Detach());
+    return KResult(0);
+  };
+  const KRef<KFinger> finger = NewFinger(image);
+  ASSERT_EQ(Extract(finger, params), "");
+  const KFAttributes& attributes = *AttributesOf(finger);
+  ASSERT_TRUE(attributes.record);
+  EXPECT_EQ(attributes.record->subRecords[0]->minutiae.count, 48);
+  EXPECT_GT(attributes.boundingRect.x, 200);
+  EXPECT_EQ(attributes.boundingRect.x + attributes.boundingRect.width, 700);
+  const KRef<KBiometric> child = attributes.child.Get();
+  ASSERT_TRUE(child);
+  EXPECT_EQ(static_cast<HKFrictionRidge>(HKBiometric(child))->image.Get()->width,
+            KUInt32(attributes.boundingRect.width));
+
+  // A template without its image.
+  const KRef<KFinger> bare = NewFinger(nullptr);
+  KRef<KFAttributes> own;
+  K_OK(KFAttributesCreateInternal(bare->impressionType, bare->position, own.Out()));
+  K_OK(KFrictionRidgeAddObject(bare, own));
+  K_OK(KFAttributesSetTemplate(own, attributes.record));
+  ASSERT_EQ(Extract(bare, params), "");
+  EXPECT_NE(HKFRecord(own->record), HKFRecord(attributes.record));
+}

@@ -1,0 +1,45 @@
+#include "biometrics/fingers/enrolment/KFScaleSelection.h"
+
+#include "tests/biometrics/fingers/enrolment/KFTestModels.h"
+
+TEST(KFScaleSelectionTest, ChoosesTheResolutionThatShowsMostRidges) {
+  struct Case {
+    KInt32 scores[kfScaleCount];
+    KInt32 resolution;
+  };
+  const Case cases[] = {{{3000, 2000, 1000}, 450}, {{2500, 2000, 1000}, 500}, {{1000, 1000, 1000}, 550},
+                        {{1000, 3000, 1000}, 550}, {{100, 2000, 2700}, 590},  {{100, 2000, 2800}, 625},
+                        {{3000, 1000, 3000}, 550}, {{0, 0, 0}, 550}};
+  for (const Case& c : cases) {
+    KFScale scales[kfScaleCount];
+    for (KInt32 i = 0; i < kfScaleCount; i++) {
+      K_OK(KFWorkImageCreate(100, 100, &scales[i].image));
+      scales[i].score = c.scores[i];
+      scales[i].ridgeMeasure = 50 - i;
+    }
+    const KFScaleChoice choice = KFSelectScale(scales, {});
+    EXPECT_EQ(choice.processingResolution, c.resolution);
+    const KInt32 sum = c.scores[0] / 10 * 2 + c.scores[1] / 10 * 2 + c.scores[2] / 10 * 2;
+    EXPECT_EQ(choice.qualityEstimate, std::min(100, sum / 3));
+    EXPECT_EQ(KFSelectScale(scales, {.mocMinexCompliant = true}).processingResolution, 500);
+  }
+}
+
+TEST(KFScaleSelectionTest, RefusesImagesThatCantBePrints) {
+  KFScale scale;
+  const auto prepare = [&](HKImage hImage) { return KFPrepareScale(hImage, hImage, {385, 385}, {}, &scale); };
+  K_OK(prepare(KFTestNewImage(60, 60, 500)));
+  EXPECT_EQ(scale.image.Width(), 46);
+  EXPECT_EQ(scale.score, 0);
+  K_OK(prepare(KFTestNewImage(20, 200, 500)));
+  EXPECT_EQ(scale.binary.Size(), 0u);
+  K_FAILS("-10 The specified hImage horz or vert resolution is less than minimal acceptable value",
+          prepare(KFTestNewImage(60, 60, 49)));
+  K_FAILS("-10 The specified hImage horz or vert resolution is greater than maximal acceptable value",
+          prepare(KFTestNewImage(60, 60, 5001)));
+  const KRef<KImage> image = KFTestNewImage(60, 60, 500);
+  image->resolutionIsAspectRatio = true;
+  K_FAILS("-10 The specified hImage has resolution specified as aspect ratio", prepare(image));
+  K_FAILS("-10 The specified hImage width or height is greater than K_USHORT_MAX",
+          prepare(KFTestNewImage(65536, 1, 500)));
+}
