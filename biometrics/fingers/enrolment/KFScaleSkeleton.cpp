@@ -108,19 +108,20 @@ constexpr KUInt8 mostRidges = 254, unknown = 255;
 }  // namespace
 
 KFSkeletonRules KFSkeletonRulesAt(KInt32 resolution) {
-  const auto scale = [=](KInt32 length) { return length * resolution / 500; };
+  const auto scale = [=](KInt32 length) {  // branches hold no more, and none has no pixel
+    return KInt32(std::clamp<KInt64>(KInt64(length) * resolution / 500, 1, KFBranch::capacity));
+  };
   KFSkeletonRules rules = kfFullSkeletonRules;
   for (KInt32 KFSkeletonRules::*length :
        {&KFSkeletonRules::gapTrace, &KFSkeletonRules::gapMinTrace, &KFSkeletonRules::branchLength,
         &KFSkeletonRules::triangleSide, &KFSkeletonRules::bridgeLength, &KFSkeletonRules::crossLength,
         &KFSkeletonRules::countMargin})
     rules.*length = scale(rules.*length);
-  rules.gapRadius = (12 * resolution + 250) / 500;
+  rules.gapRadius = KInt32((KInt64(12) * resolution + 250) / 500);
   rules.endTrace = scale(32);
   rules.minEndTrace = rules.minForkTrace = scale(6);
   rules.qualityRadius = scale(16);
   rules.curvatureRadius = scale(10);
-  rules.branchLength = std::min(rules.branchLength, KFBranch::capacity);
   return rules;
 }
 

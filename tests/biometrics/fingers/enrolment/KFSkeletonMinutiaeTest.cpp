@@ -34,8 +34,9 @@ double ShareFound(const KFSubRecord& wanted, const KFSubRecord& found) {
   return double(count) / wanted.minutiae.count;
 }
 
-KFScale ScaleOf(HKImage hImage) {
+KFScale ScaleOf(HKImage hImage, KInt32 resolution = 500) {
   KFScale scale;
+  scale.resolution = resolution;
   for (KFWorkImage* image : {&scale.source, &scale.image}) {
     EXPECT_EQ(KFWorkImageCreate(KInt32(hImage->width), KInt32(hImage->height), image), 0);
     EXPECT_EQ(KRowImageFromImage(*image, hImage), 0);
@@ -89,6 +90,16 @@ TEST(KFSkeletonMinutiaeTest, BlankImagesHaveNone) {
     const KRef<KFRecord> record = NewRecord();
     K_OK(KFExtractScaleMinutiae(scale, record->subRecords[0], record->subRecords[1]));
     EXPECT_EQ(record->subRecords[0]->minutiae.count, 0);
+  }
+}
+
+TEST(KFSkeletonMinutiaeTest, WorksAtAnyResolution) {
+  KRef<KImage> image;
+  K_OK(KPrintImageDraw(KDrawFinger(1), 1, image.Out()));
+  for (const KInt32 resolution : {1, 40, 9000}) {  // as settings may have it
+    const KRef<KFRecord> record = NewRecord();
+    const KFScale scale = ScaleOf(image, resolution);
+    K_OK(KFExtractScaleMinutiae(scale, record->subRecords[0], record->subRecords[1]));
   }
 }
 
