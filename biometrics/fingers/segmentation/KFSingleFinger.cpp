@@ -96,7 +96,11 @@ KResult KeepFinger(Mask& mask) {
   K_TRY(KFWorkImageCreate(width, height, &marks));
   const KFBox inner{1, 1, width - 2, height - 2};
   for (KInt32 y = 0; y < height; y++)
-    for (KInt32 x = 0; x < width; x++) marks[y][x] = inner.Holds({x, y}) && mask.levels[y][x] >= mask.least;
+    for (KInt32 x = 0; x < width; x++) {
+      KUInt8& level = mask.levels[y][x];
+      if (!inner.Holds({x, y}) && level < 255) level = 0;
+      marks[y][x] = inner.Holds({x, y}) && level >= mask.least;
+    }
   KFRegions regions;
   K_TRY(regions.Take(marks));
   KSizeType largest = 0;
