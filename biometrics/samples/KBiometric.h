@@ -77,12 +77,11 @@ KResult KBiometricCreateSampleImage(HKBiometric hBiometric, KBiometricStatus* pS
 KResult KBiometricGetSamples(HKBiometric hBiometric, HKBiometric** parhValues, KInt32* pValueCount);
 inline constexpr auto& KBiometricInvokeTypeOperation = KBiometricGetSamples;
 
-// Refused when a child of the object is the sample or holds it: neither would ever end.
 KResult KBiometricAddObject(HKBiometric hBiometric, KBiometricAttributes* hAttributes);
 KResult KBiometricClearObjects(HKBiometric hBiometric);
 // As they are now, for who does something with each: no lock is held while others are told of it.
 KResult KBiometricCopyObjects(HKBiometric hBiometric, KListOf<KRef<KBiometricAttributes>>* pObjects);
-// Fails when the sample is the other one, a sample or an object, or holds it at any depth.
+// Fails when the sample is the other object or holds it, at any depth: they would keep each other forever.
 KResult KBiometricCheckHoldsNot(HKBiometric hBiometric, HKObject hOther);
 
 // The objects of a modality's samples. What they are is known to
