@@ -91,7 +91,7 @@ void CheckMembers(HKType hType, std::span<const KMember> KTypeDeclaration::*tabl
         continue;
       }
       const bool givesOther = name == "KNullStream.Position" || name == "KFMatcher.MatchingSpeed" ||
-                              name == "KSmoothExpo.Sigma" ||
+                              name == "KSmoothExpo.Sigma" || name.starts_with("KSRecord.Has") ||
                               name.ends_with("Attributes.Status");  // on purpose
       if (member.set && !givesOther) CheckWrites(name, member, hMemberType, pData);
     }

@@ -26,7 +26,7 @@ constexpr PartKind kinds[PartCount] = {
     {"KLT", u"KLTemplate", u"pFacesTemplate", u"facesTemplateSize"},
     {"KET", u"KETemplate", u"pIrisesTemplate", u"irisesTemplateSize"},
     {"KPT", u"palm KFTemplate", u"pPalmsTemplate", u"palmsTemplateSize", &kfModality},
-    {"KST", u"KSTemplate", u"pVoicesTemplate", u"voicesTemplateSize"},
+    {"KST", u"KSTemplate", u"pVoicesTemplate", u"voicesTemplateSize", &ksModality},
 };
 
 struct StoredParts {
@@ -153,6 +153,7 @@ KResult GetPart(HKTemplate hTemplate, Part part, T** phValue) {
 constexpr KMember properties[] = {
     KPropertyOf<KTemplateGetFingers, KTemplateSetFingers>(u"Fingers"),
     KPropertyOf<KTemplateGetPalms, KTemplateSetPalms>(u"Palms"),
+    KPropertyOf<KTemplateGetVoices, KTemplateSetVoices>(u"Voices"),
 };
 
 }  // namespace
@@ -228,6 +229,13 @@ KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue) {
 }
 KResult KTemplateSetPalms(HKTemplate hTemplate, HKFTemplate hValue) {
   return SetFingerprints(hTemplate, Palms, hValue, u"Palms");
+}
+KResult KTemplateGetVoices(HKTemplate hTemplate, HKSTemplate* phValue) {
+  return GetPart(hTemplate, Voices, phValue);
+}
+KResult KTemplateSetVoices(HKTemplate hTemplate, HKSTemplate hValue) {
+  K_NOT_NULL(hTemplate);
+  return KSet(hTemplate, hTemplate->parts[Voices], KRef<KObject>(hValue), u"Voices");
 }
 
 KResult KTemplateCalculateSize(KSizeType fingersTemplateSize, KSizeType facesTemplateSize,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "biometrics/model/KFTemplate.h"
+#include "biometrics/model/KSTemplate.h"
 #include "core/object/KBuffer.h"
 
 struct KTemplate final : KObject {
@@ -26,6 +27,8 @@ KResult KTemplateGetFingers(HKTemplate hTemplate, HKFTemplate* phValue);
 KResult KTemplateSetFingers(HKTemplate hTemplate, HKFTemplate hValue);
 KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue);
 KResult KTemplateSetPalms(HKTemplate hTemplate, HKFTemplate hValue);
+KResult KTemplateGetVoices(HKTemplate hTemplate, HKSTemplate* phValue);
+KResult KTemplateSetVoices(HKTemplate hTemplate, HKSTemplate hValue);
 
 // Stored templates, without objects. Absent parts are NULL and of size 0; what parsing tells may each be
 // NULL.

@@ -102,6 +102,7 @@ KResult NistComGetItemValue(HNistCom hNistCom, KInt32 index, HKString* phValue) 
 }
 
 KResult NistComAddItem(HNistCom hNistCom, const KNameStringPair* pValue) {
+  K_NOT_NULL(hNistCom);
   K_NOT_NULL(pValue);
   return NistComAddValueN(hNistCom, pValue->key, pValue->value);
 }

@@ -140,7 +140,9 @@ struct BdifReader {
     K_TRY(Require(rest >= 0, message));
     K_TRY(Need(KUInt64(rest)));
     BdifReader part(at, KSizeType(rest), flags);
-    K_TRY(body(part));
+    const KResult result = body(part);
+    if (result == keEndOfStream) return Require(false, message);  // the bytes are there: the length is wrong
+    K_TRY(result);
     at = part.end;
     return Require(part.at == part.end, message);
   }

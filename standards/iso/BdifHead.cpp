@@ -1,8 +1,11 @@
 #include "standards/iso/BdifHead.h"
 
+static constexpr KUInt64 leastSize = 10;  // of the head, with the shortest length there is
+
 KResult BdifHeadBytes(BdifReader& io, const BdifHead& head, KAChar blank, KVersion& version) {
   KUInt32 identifier;
   KUInt8 tens, units, minor, end;
+  K_TRY(io.Need(leastSize));
   K_TRY(io(identifier));
   K_TRY(io.Require(identifier == head.identifier, head.otherIdentifier));
   K_TRY(io(tens, units, minor, end));

@@ -29,8 +29,7 @@ bool IsOfSameAlgorithm(const BdifQualityBlock& a, const BdifQualityBlock& b) {
   return AlgorithmOf(a) == AlgorithmOf(b);
 }
 
-constexpr KUInt16 openVendorId = 0x0103;  // of scores that nobody signs
-constexpr KUInt32 openProductId = BdifProductId(openVendorId, 1);
+constexpr KUInt32 openProductId = BdifProductId(bdifUnknownVendorId, 1);
 
 // The one quality that stands for many. What counts as found depends on whether the caller wants to know
 // whose it is.
@@ -137,7 +136,7 @@ KResult BdifQualityBlocksFromAnsi(const KListOf<BdifQualityBlock>& ansiBlocks,
                                   KListOf<BdifQualityBlock>& blocks) {
   for (BdifQualityBlock block : ansiBlocks) {
     if (block.score == kbqUnknown) continue;
-    if (block.vendorId == 0 && block.algorithmId == 0) block = {{block.score, openVendorId, 1}};
+    if (block.vendorId == 0 && block.algorithmId == 0) block = {{block.score, bdifUnknownVendorId, 1}};
     K_TRY(blocks.Add(block));
   }
   return 0;
@@ -161,7 +160,7 @@ KResult BdifQualityBlocksSelect(const BdifQualityBlock* arBlocks, KInt32 count, 
                                 KUInt8* pScore, KUInt16* pVendorId, KUInt16* pAlgorithmId) {
   return Choose(arBlocks, count, standard, pScore, pVendorId, pAlgorithmId, [](Choice& choice) {
     if (choice.blocks.empty())
-      choice.found = {{choice.missing, openVendorId, 1}};
+      choice.found = {{choice.missing, bdifUnknownVendorId, 1}};
     else
       choice.TakePreferred();
   });

@@ -12,7 +12,7 @@ void MarkOwnAlgorithm(BdifQualityBlock& block) {
 KResult Mend(BdifQualityBlock& block, BdifStandard standard, const BdifQualityMessages& messages) {
   if (!BdifIsQualityScoreValid(block.score, standard)) return KErrorReportW(keFormat, messages.invalidScore);
   if (block.vendorId == 0 && block.algorithmId == 0) {
-    block = {{kbqFailed, 0x0103, 1}};
+    block = {{kbqFailed, bdifUnknownVendorId, 1}};
     return 0;
   }
   if (messages.invalidNfiq1Score && block.vendorId == nfiq1VendorId &&

@@ -147,7 +147,8 @@ constexpr bool BdifIsIn(auto value, std::initializer_list<BdifCodes> ranges) {
 }
 
 // Product identifiers: who made it, and which of his products.
-inline constexpr KUInt16 DROVANE_CBEFF_OWNER = 49;  // this system itself
+inline constexpr KUInt16 DROVANE_CBEFF_OWNER = 49;      // this system itself
+inline constexpr KUInt16 bdifUnknownVendorId = 0x0103;  // where records ask for a vendor that nobody named
 constexpr KUInt32 BdifProductId(KUInt16 owner, KUInt16 type) { return KUInt32(owner) << 16 | type; }
 inline constexpr KUInt32 bdifOwnProductId = BdifProductId(DROVANE_CBEFF_OWNER, 7);  // of new records
 constexpr KUInt16 BdifFormatIdGetOwner(KUInt32 formatId) { return KUInt16(formatId >> 16); }

@@ -11,18 +11,6 @@ KInt32 LengthSizeOf(KUInt64 length) {  // with the byte that tells how many foll
   return length <= 0x7F ? 1 : length <= 0xFF ? 2 : length <= 0xFFFF ? 3 : length <= 0xFFFFFF ? 4 : 5;
 }
 
-KResult CreateFor(BerTag tag, HBerTlv* phBerTlv) {
-  KRef<BerTlv> created;
-  if (BerTagIsConstructed(tag))
-    K_TRY(KCreateAs(ConstructedBerTlvTypeOf, created.Out()));
-  else
-    K_TRY(KCreateAs(PrimitiveBerTlvTypeOf, created.Out()));
-  created->tag = tag;
-  K_TRY(created->Resize(0, 1));
-  *phBerTlv = created.Detach();
-  return 0;
-}
-
 // ---- Reading ----
 
 KResult ReadLength(BdifReader& io, KSizeType* pLength, KInt32* pLengthSize) {
@@ -106,7 +94,16 @@ K_OBJECT_TYPE(ConstructedBerTlv, BerTlv, .upperName = u"Constructed_BER_TLV", .c
 KResult BerTlvCreate(BerTag tag, KUInt32 flags, HBerTlv* phBerTlv) {
   K_VALID(BerTagIsValid(tag, flags & BER_TLV_ALLOW_TAG_FF), tag);
   K_NOT_NULL(phBerTlv);
-  return CreateFor(tag, phBerTlv);
+  KRef<BerTlv> created;
+  if (BerTagIsConstructed(tag))
+    K_TRY(KCreateAs(ConstructedBerTlvTypeOf, created.Out()));
+  else
+    K_TRY(KCreateAs(PrimitiveBerTlvTypeOf, created.Out()));
+  created->flags |= flags & BER_TLV_ALLOW_TAG_FF;
+  created->tag = tag;
+  K_TRY(created->Resize(0, 1));
+  *phBerTlv = created.Detach();
+  return 0;
 }
 
 KResult BerTlvCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUInt32 flags, KSizeType* pSize,
@@ -159,7 +156,7 @@ KResult BerTlv::Write(BdifWriter& io) const {
 
 KResult BerTlv::Clone(HKObject* phClone) {
   KRef<BerTlv> clone;
-  K_TRY(CreateFor(tag, clone.Out()));
+  K_TRY(BerTlvCreate(tag, flags, clone.Out()));
   K_TRY(clone->Resize(0, minLengthSize));
   K_TRY(clone->CopyValue(*this));
   *phClone = clone.Detach();

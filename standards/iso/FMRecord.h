@@ -1,8 +1,7 @@
 // Finger minutiae as other systems exchange them: ISO/IEC 19794-2 and ANSI INCITS 378, in three editions.
 //
-//   K_TRY(FMRecordCreateFromMemory(pBuffer, size, BdifStandard::Iso, BdifEncoding::Binary, BDIF_LENIENT_READ,
-//   NULL,
-//                                  record.Out()));
+//   K_TRY(FMRecordCreateFromMemory(pBuffer, size, BdifStandard::Iso, BdifEncoding::Binary,
+//                                  BDIF_LENIENT_READ, nullptr, record.Out()));
 //   K_TRY(KObjectSaveToMemoryN(record, 0, buffer.Out()));
 
 #pragma once

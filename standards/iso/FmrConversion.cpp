@@ -68,7 +68,10 @@ KResult CopyHeader(FmrFingerView& view, const FmrFingerView& source, const FMRec
   view.vertImageResolution = image.vertResolution;
   view.minutiaeQualityFlag = view.edition.version == fmr30;
   if (source.edition.version != view.edition.version) {
-    if (view.edition.version == fmr30) view.captureDeviceTypeId = sourceRecord.captureEquipmentId;
+    if (view.edition.version == fmr30 && sourceRecord.captureEquipmentId != 0) {
+      view.captureDeviceTypeId = sourceRecord.captureEquipmentId;
+      view.captureDeviceVendorId = bdifUnknownVendorId;
+    }
     return 0;
   }
   view.minutiaeQualityFlag = source.minutiaeQualityFlag;

@@ -12,11 +12,10 @@ namespace {
 
 constexpr KUInt16 ridgeCountsType = 0x0001, coresAndDeltasType = 0x0002;  // beside those of own fields
 
-bool UsesDrovaneFields(KUInt32 flags, const FmrFingerView& view, const FMRecord& record, bool isWriting) {
+bool UsesDrovaneFields(KUInt32 flags, const FMRecord& record) {
   if (flags & FMRFV_SKIP_DROVANE_FIELDS) return false;
-  const bool asksRecord = !isWriting || view.edition.version != fmr30;
   return flags & FMRFV_USE_DROVANE_FIELDS ||
-         (asksRecord && BdifFormatIdGetOwner(record.cbeffProductId) == DROVANE_CBEFF_OWNER);
+         BdifFormatIdGetOwner(record.cbeffProductId) == DROVANE_CBEFF_OWNER;
 }
 
 // ---- Cores and deltas ----
@@ -87,7 +86,7 @@ class BlockReading {  // of an area: each block once, as long as one is still wa
   BlockReading(const BdifReader& io, const FmrFingerView& view, const FMRecord& r) : record(r) {
     if (!(io.flags & FMRFV_SKIP_RIDGE_COUNTS)) wantedMethods = 1 << 1 | 1 << 2;
     if (!(io.flags & FMRFV_SKIP_CORES_AND_DELTAS)) wanted.push_back(coresAndDeltasType);
-    if (!UsesDrovaneFields(io.flags, view, record, false)) return;
+    if (!UsesDrovaneFields(io.flags, record)) return;
     const KUInt16 last = view.edition.version == fmr20 ? fofPossiblePositions : fofLast;
     for (KUInt16 type = fofFirst; type <= last; type++) wanted.push_back(type);
   }
@@ -178,7 +177,7 @@ KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FM
                 K_TRY(FmrWritePoints(to, view.edition.standard, view.cores));
                 return FmrWritePoints(to, view.edition.standard, view.deltas);
               }));
-  if (!UsesDrovaneFields(io.flags, view, record, true)) return 0;
+  if (!UsesDrovaneFields(io.flags, record)) return 0;
   K_TRY(bytes(minutiae.curvatures.isPresent, fofCurvatures, minutiae.curvatures.values));
   K_TRY(bytes(minutiae.gs.isPresent, fofGs, minutiae.gs.values));
   K_TRY(block(own.orientationsWidth > 0 && own.orientationsHeight > 0, fofBlockOrientations,

@@ -56,7 +56,7 @@ KResult ReadEntry(BdifReader& io, const FmrHolder& holder, const FmrMinutiae& mi
   K_TRY(RequireForm(value.index != center, holder, neighbors,
                     u"{S} saved {I}-neighbor ridge count first minutia index is equal to second minutia "
                     u"index"));
-  return RequireForm(value.index >= 0 && value.index < minutiae.count, holder, neighbors,
+  return RequireForm(value.index < minutiae.count, holder, neighbors,
                      u"{S} saved {I}-neighbor ridge count second minutia index is invalid");
 }
 

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr KInt32 maxPoint = 0x3FFF;
-
 // ---- Which edition has what ----
 
 KResult In20(const BdifEdition& edition) {
@@ -214,10 +212,8 @@ KResult FmrFingerViewCheck(const FmrFingerView& view, KUInt32 flags) {
   if (view.edition.version != fmr20) K_TRY(CheckValues(view));
   Bounds bounds{view};
   K_TRY(bounds.Find());
-  const auto fits = [](const auto& point) { return point.x <= maxPoint && point.y <= maxPoint; };
   for (const FmrMinutia& minutia : view.minutiae) {
     K_VALID(bounds.Allow(minutia), pMinutia);
-    if (!fits(minutia)) return KErrorReportW(keOverflow);
   }
   if (view.edition.version == fmr30) K_TRY(view.minutiae.CheckUnique());
   if (flags & FMRFV_SKIP_CORES_AND_DELTAS) return 0;

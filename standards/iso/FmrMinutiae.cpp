@@ -113,8 +113,11 @@ KResult FmrNeighbors::Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeC
   for (KInt32 i = 0; isPresent && i < KInt32(newIndexes.size()); i++) {
     if (newIndexes[KSizeType(i)] < 0) continue;
     for (BdifFPMinutiaNeighbor slot : Of(i)) {
-      if (slot.index >= 0) slot.index = newIndexes[KSizeType(slot.index)];
-      slots[kept++] = slot.index < 0 ? BdifFPMinutiaNeighbor{{-1, ridgeCountOfNone}} : slot;
+      if (slot.index >= 0) {
+        slot.index = newIndexes[KSizeType(slot.index)];
+        if (slot.index < 0) slot.ridgeCount = ridgeCountOfNone;
+      }
+      slots[kept++] = slot;
     }
   }
   K_TRY(slots.SetCount(kept));

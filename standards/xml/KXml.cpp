@@ -33,9 +33,11 @@ std::string KXmlElement::Attribute(const char* name) const {
   return pugi::xml_node(node).attribute(name).value();
 }
 
-bool KXmlElement::AttributeAt(KInt32 index, const char** pName, const char** pValue) const {
-  pugi::xml_attribute attribute = pugi::xml_node(node).first_attribute();
-  while (index-- > 0) attribute = attribute.next_attribute();
+bool KXmlElement::NextAttribute(pugi::xml_attribute_struct** pAttribute, const char** pName,
+                                const char** pValue) const {  // the first one behind none
+  const pugi::xml_attribute attribute = *pAttribute ? pugi::xml_attribute(*pAttribute).next_attribute()
+                                                    : pugi::xml_node(node).first_attribute();
+  *pAttribute = attribute.internal_object();
   *pName = attribute.name();
   *pValue = attribute.value();
   return attribute;

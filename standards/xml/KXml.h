@@ -14,6 +14,7 @@
 #include "core/base/KTypes.h"
 
 namespace pugi {
+struct xml_attribute_struct;
 struct xml_node_struct;
 class xml_document;
 }  // namespace pugi
@@ -35,11 +36,9 @@ class KXmlElement {  // a place in a document, valid as long as it; may be none
   std::string Attribute(const char* name) const;
   template <class Visit>  // of the name and the value of each
   void ForAttributes(Visit visit) const {
-    for (KInt32 i = 0;; i++) {
-      const char *name, *value;
-      if (!AttributeAt(i, &name, &value)) return;
+    const char *name, *value;
+    for (pugi::xml_attribute_struct* attribute = nullptr; NextAttribute(&attribute, &name, &value);)
       visit(name, value);
-    }
   }
 
   KXmlElement Add(const char* name);  // as the last child
@@ -47,7 +46,7 @@ class KXmlElement {  // a place in a document, valid as long as it; may be none
   void SetAttribute(const char* name, const char* value);
 
  private:
-  bool AttributeAt(KInt32 index, const char** pName, const char** pValue) const;
+  bool NextAttribute(pugi::xml_attribute_struct** pAttribute, const char** pName, const char** pValue) const;
   pugi::xml_node_struct* node = nullptr;
 };
 

@@ -52,7 +52,7 @@ struct KFPalmMatchingParams {  // "Palms."
   bool useCurvatures = true, useGs = true, useNeighborRidgeCounts = true;
   bool useQuality = false, useAdditiveBoostingByQuality = false;
   bool matchMinutiaeWithSameTypeOnly = false, useRegistration = false;
-  bool normalizeScore = true, fillFullMatchingDetails = false;
+  bool normalizeScore = true;
   bool useFinalScoreNormalization = false;
   double fsnA = 1, fsnB = 0;  // the final score, times A plus B
 

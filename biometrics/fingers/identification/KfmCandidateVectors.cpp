@@ -34,9 +34,8 @@ struct LikePairs {  // of minutiae with like neighbours: a column for each field
   bool HasRoom() const { return count <= capacity - KfmTurboSubRecord::capacity; }
 };
 
-template <KInt32 width>
-[[gnu::always_inline]] inline KUInt64 Mask(
-    const typename Lanes<width>::Bytes& flags) {  // bit i: byte i is 255, not 0
+template <KInt32 width>  // bit i tells whether byte i is 255; the others are 0
+[[gnu::always_inline]] inline KUInt64 Mask(const typename Lanes<width>::Bytes& flags) {
   KUInt64 words[width / 8], mask = 0;
   std::memcpy(words, &flags, width);
   for (KInt32 i = 0; i < width / 8; i++)
@@ -87,6 +86,7 @@ struct Search {
     return difference < back ? difference : back;
   }
   [[gnu::always_inline]] static Bytes Largest(Bytes a, Bytes b) { return a > b ? a : b; }
+
   // A neighbour that the probe minutia hasn't lies in the opposite sector, where none agrees with it.
   [[gnu::always_inline]] static void CompareNeighbor(const KfmTurboSubRecord& probe, KInt32 base,
                                                      const KfmNeighborRecord& neighbors, KInt32 slot,
@@ -218,11 +218,11 @@ K_FIND_CANDIDATES(Find, 16, )
 }  // namespace
 
 bool KfmCanUseVectors(const KfmSearchRules& rules) {
-  constexpr KInt32 largestSum = 63;  // of which a byte holds four
-  return !rules.predictsScale && rules.distanceTolerance >= 0 &&
-         rules.distanceTolerance + rules.angleTolerance + 2 <= largestSum && rules.minimum >= 0 &&
-         rules.curvatureTolerance > 0 && rules.curvatureTolerance <= 64 && rules.gTolerance > 0 &&
-         rules.gTolerance <= 64;
+  const auto isBetween = [](KInt32 value, KInt32 low, KInt32 high) { return value >= low && value <= high; };
+  constexpr KInt32 mostTolerance = 100;  // so that sums fit in a byte, and what isn't there never agrees
+  return !rules.predictsScale && isBetween(rules.distanceTolerance, 0, mostTolerance) &&
+         isBetween(rules.angleTolerance, 0, mostTolerance) && isBetween(rules.minimum, 0, 0xFFFF) &&
+         isBetween(rules.curvatureTolerance, 1, 64) && isBetween(rules.gTolerance, 1, 64);
 }
 
 std::span<const KfmFindCandidatesProc> KfmFindCandidatesVariants() {

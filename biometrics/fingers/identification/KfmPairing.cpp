@@ -144,9 +144,10 @@ KInt32 KfmPairing::Weigh(const KfmMatchedPair& a, const KfmMatchedPair& b,
                          const KfmGeometryRules& rules) const {
   const KfmPoint &p1 = probe[KSizeType(a.probe)], &p2 = probe[KSizeType(b.probe)],
                  &g1 = gallery[KSizeType(a.gallery)], &g2 = gallery[KSizeType(b.gallery)];
-  const KfmRelation ofProbe = KfmRelate(p1, p2);
-  if (!ofProbe.isKnown) return 0;
-  const KfmCoupleGaps gaps(ofProbe, KfmRelate(g1, g2), rules.scale);
+  if (!KfmAreNear(p1, p2) || !KfmAreNear(g1, g2)) return 0;
+  const KInt32 distance = std::min(255, KfmDistanceNear(p1, p2) * rules.scale / 100);
+  if (std::abs(distance - KfmDistanceNear(g1, g2)) > rules.distanceTolerance) return 0;  // as nearly all do
+  const KfmCoupleGaps gaps(KfmRelateNear(p1, p2), KfmRelateNear(g1, g2), rules.scale);
   if (!gaps.AreWithin(rules.distanceTolerance, rules.angleTolerance)) return 0;
   const KInt32 closeness = rules.distanceTolerance + 1 - gaps.distance + rules.angleTolerance + 1 -
                            (gaps.direction + gaps.opposite) / 2;

@@ -28,10 +28,16 @@ inline KfmRelation KfmRelateNear(const KfmPoint& first,
   return {vector.distance, KUInt8(direction - first.angle), KUInt8(direction - second.angle - 128), true};
 }
 
+inline bool KfmAreNear(const KfmPoint& first, const KfmPoint& second) {
+  return std::abs(second.x - first.x) < kfVectorLimit && std::abs(second.y - first.y) < kfVectorLimit;
+}
+
 inline KfmRelation KfmRelate(const KfmPoint& first, const KfmPoint& second) {
-  const bool areNear =
-      std::abs(second.x - first.x) < kfVectorLimit && std::abs(second.y - first.y) < kfVectorLimit;
-  return areNear ? KfmRelateNear(first, second) : KfmRelation{};
+  return KfmAreNear(first, second) ? KfmRelateNear(first, second) : KfmRelation{};
+}
+
+inline KInt32 KfmDistanceNear(const KfmPoint& first, const KfmPoint& second) {
+  return kfVectors[KSizeType(std::abs(second.y - first.y))][KSizeType(std::abs(second.x - first.x))].distance;
 }
 
 constexpr KInt32 KfmAngleGap(KUInt8 a, KUInt8 b) {  // 0 to 128

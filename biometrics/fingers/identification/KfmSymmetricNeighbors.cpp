@@ -247,11 +247,10 @@ void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8
   for (KInt32 i = 0; i < count; i++) {
     const KfmTurboMinutia& m = minutiae[KSizeType(i)];
     for (KInt32 k = 0; k < kfmNeighborCount; k++) {
-      const KUInt8 neighbor = k < kfmSectorCount ? m.primary[k] : m.secondary[k - kfmSectorCount];
       KfmRelation relation;
-      if (neighbor != kfmNoNeighbor) relation = KfmRelate(points[i], points[neighbor]);
-      neighbors[i].Set(k, relation.AreNeighbors() ? relation.distance : KUInt8(0), relation.direction,
-                       relation.opposite);
+      if (const KUInt8 neighbor = m.Neighbor(k); neighbor != kfmNoNeighbor)
+        relation = KfmRelateNeighbor(points[i], points[neighbor], k);
+      neighbors[i].Set(k, relation.distance, relation.direction, relation.opposite);
     }
     std::ranges::copy(m.ridgeCounts, neighbors[i].ridgeCounts);
   }

@@ -25,16 +25,12 @@ void KfmTurboSubRecord::Build(std::span<const KfmTurboMinutia> minutiae, KUInt8 
     const KfmTurboMinutia& m = minutiae[originalIndex[place]];
     presentNeighbors[place] = 0;
     for (KInt32 k = 0; k < kfmNeighborCount; k++) {
-      const KInt32 sector = k % kfmSectorCount;
-      const KUInt8 neighbor = k < kfmSectorCount ? m.primary[k] : m.secondary[sector];
       KfmRelation relation;
-      if (neighbor != kfmNoNeighbor) relation = KfmRelate(points[place], points[sortedIndex[neighbor]]);
-      if (relation.AreNeighbors() && relation.direction >> 5 == sector)
-        presentNeighbors[place] = KUInt16(presentNeighbors[place] | 1 << k);
-      else
-        relation = {.direction = KUInt8(32 * sector + 16 + 128)};
+      if (const KUInt8 neighbor = m.Neighbor(k); neighbor != kfmNoNeighbor)
+        relation = KfmRelateNeighbor(points[place], points[sortedIndex[neighbor]], k);
+      presentNeighbors[place] = KUInt16(presentNeighbors[place] | relation.isKnown << k);
       distances[k][place] = relation.distance;
-      directions[k][place] = relation.direction;
+      directions[k][place] = relation.isKnown ? relation.direction : KUInt8(32 * k + 16 + 128);
       opposites[k][place] = relation.opposite;
     }
     for (KInt32 k = 0; k < kfmSectorCount; k++) ridgeCounts[k][place] = m.ridgeCounts[k];

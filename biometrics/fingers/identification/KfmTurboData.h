@@ -8,7 +8,12 @@
 #include "biometrics/fingers/identification/KfmRelation.h"
 #include "biometrics/fingers/identification/KfmTurboRecord.h"
 
-inline constexpr KInt32 kfmNeighborCount = 2 * kfmSectorCount;  // the primary ones, then the secondary ones
+// Unknown unless the neighbour lies where its slot says.
+inline KfmRelation KfmRelateNeighbor(const KfmPoint& minutia, const KfmPoint& neighbor, KInt32 slot) {
+  const KfmRelation relation = KfmRelate(minutia, neighbor);
+  return relation.AreNeighbors() && relation.direction >> 5 == slot % kfmSectorCount ? relation
+                                                                                     : KfmRelation{};
+}
 
 struct KfmTurboSubRecord {                 // minutiae by their angle, a column for each field
   static constexpr KInt32 capacity = 256;  // so that whole vectors can be read

@@ -7,6 +7,7 @@
 
 inline constexpr KInt32 kfmMaxMinutiaCount = 255;  // of a sub-record
 inline constexpr KInt32 kfmSectorCount = 8;        // around a minutia, counted from its own direction
+inline constexpr KInt32 kfmNeighborCount = 2 * kfmSectorCount;  // in slots: the primary ones come first
 inline constexpr KUInt8 kfmNoNeighbor = 255;
 
 struct KfmCompactMinutia {
@@ -21,6 +22,10 @@ struct KfmTurboMinutia : KfmCompactMinutia {
   KUInt8 primary[kfmSectorCount];      // the nearest minutia of each sector
   KUInt8 secondary[kfmSectorCount];    // the next one, which points another way
   KUInt8 ridgeCounts[kfmSectorCount];  // to the primary ones; 0: unknown
+
+  KUInt8 Neighbor(KInt32 slot) const {
+    return slot < kfmSectorCount ? primary[slot] : secondary[slot - kfmSectorCount];
+  }
 };
 static_assert(sizeof(KfmTurboMinutia) == 32);
 
@@ -61,8 +66,6 @@ struct KfmConversion {
   bool isIso = false;           // whatever the record has
   bool isExpanded = false;      // a record without extra sub-records gets synthetic ones
   bool keepsNeighbors = false;  // as the record has them: one in each sector
-
-  bool operator==(const KfmConversion&) const = default;
 };
 
 KResult KfmTurboRecordFromRecord(const KFMatchingParams& params, HKFRecord pRecord, KfmConversion conversion,

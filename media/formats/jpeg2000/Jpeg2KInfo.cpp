@@ -67,8 +67,8 @@ static constexpr KMember properties[] = {
     DisplayOf<&Jpeg2KResolution::horzDenominator>(u"HRdD"),
     DisplayOf<&Jpeg2KResolution::vertExponent>(u"VRdE"),
     DisplayOf<&Jpeg2KResolution::horzExponent>(u"HRdE"),
-    KPropertyOf<KJpeg2KInfoGetProfile, KJpeg2KInfoSetProfile>(u"Profile"),
-    KPropertyOf<KJpeg2KInfoGetRatio, KJpeg2KInfoSetRatio>(u"Ratio"),
+    KPropertyOf<KJpeg2KInfoGetProfile, KJpeg2KInfoSetProfile>(u"Profile").Default(0),
+    KPropertyOf<KJpeg2KInfoGetRatio, KJpeg2KInfoSetRatio>(u"Ratio").Default(10),
 };
 
 K_OBJECT_TYPE(Jpeg2KInfo, KImageInfo, .upperName = u"JPEG_2K_Info", .properties = properties)

@@ -10,7 +10,9 @@ static constexpr KMember properties[] = {
     KFieldOf<&PngInfo::resolutionX>(u"ResolutionX").ReadOnly(),
     KFieldOf<&PngInfo::resolutionY>(u"ResolutionY").ReadOnly(),
     KFieldOf<&PngInfo::resolutionUnitType>(u"ResolutionUnitType").ReadOnly(),
-    KPropertyOf<PngInfoGetCompressionLevel, PngInfoSetCompressionLevel>(u"CompressionLevel").Range(0, 9),
+    KPropertyOf<PngInfoGetCompressionLevel, PngInfoSetCompressionLevel>(u"CompressionLevel")
+        .Range(0, 9)
+        .Default(6),
     KFieldOf<&PngInfo::bitDepth>(u"BitDepth").ReadOnly(),
     KFieldOf<&PngInfo::colorType>(u"ColorType").ReadOnly(),
     KFieldOf<&PngInfo::interlaceMethod>(u"InterlaceMethod").ReadOnly(),

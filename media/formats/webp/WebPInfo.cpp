@@ -5,10 +5,10 @@
 #include "media/formats/webp/WebPWriter.h"
 
 static constexpr KMember properties[] = {
-    KPropertyOf<WebPInfoGetIsLossless, WebPInfoSetIsLossless>(u"IsLossless"),
-    KPropertyOf<WebPInfoGetQuality, WebPInfoSetQuality>(u"Quality").Range(0, 100),
-    KPropertyOf<WebPInfoGetMethod, WebPInfoSetMethod>(u"Method").Range(0, 6),
-    KPropertyOf<WebPInfoGetPreset, WebPInfoSetPreset>(u"Preset"),
+    KPropertyOf<WebPInfoGetIsLossless, WebPInfoSetIsLossless>(u"IsLossless").Default(true),
+    KPropertyOf<WebPInfoGetQuality, WebPInfoSetQuality>(u"Quality").Range(0, 100).Default(75),
+    KPropertyOf<WebPInfoGetMethod, WebPInfoSetMethod>(u"Method").Range(0, 6).Default(4),
+    KPropertyOf<WebPInfoGetPreset, WebPInfoSetPreset>(u"Preset").Default(0),
 };
 
 K_ENUM_TYPE(WebPInfoPreset)

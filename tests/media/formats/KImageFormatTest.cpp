@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "core/object/KProperty.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "media/formats/png/PngInfo.h"
 #include "media/image/KImageRotateFlip.h"
@@ -128,6 +129,29 @@ TEST(KImageFormatTest, SavesIndicesBeyondThePalette) {
         EXPECT_EQ(PixelsOf(colors), PixelsOf(expected)) << std::hex << pixelFormat;
       }
     }
+  }
+}
+
+TEST(KImageFormatTest, ResetsSettings) {
+  const struct {
+    KResult (*getFormat)(HKImageFormat*);
+    const KWChar* name;
+    KSingle value, usualValue;
+  } cases[] = {
+      {KImageFormatGetPng, u"CompressionLevel", 1, 6}, {KImageFormatGetJpeg, u"Quality", 1, 75},
+      {KImageFormatGetWebP, u"IsLossless", 0, 1},      {KImageFormatGetWebP, u"Quality", 1, 75},
+      {KImageFormatGetWebP, u"Method", 1, 4},          {KImageFormatGetWebP, u"Preset", 1, 0},
+      {KImageFormatGetWsq, u"BitRate", 2, 0.75f},      {KImageFormatGetJpeg2K, u"Profile", 1001, 0},
+      {KImageFormatGetJpeg2K, u"Ratio", 1, 10},
+  };
+  for (const auto& c : cases) {
+    KRef<KImageInfo> info;
+    KSingle value;
+    K_OK(KImageInfoCreateForFormat(Format(c.getFormat), info.Out()));
+    K_OK(KObjectSetProperty(info, c.name, c.value));
+    K_OK(KObjectReset(info));
+    K_OK(KObjectGetProperty(info, c.name, &value));
+    EXPECT_EQ(value, c.usualValue) << KTestText(c.name);
   }
 }
 

@@ -81,6 +81,8 @@ TEST(BdifBytesTest, MendsOnlyWhenLenient) {
   EXPECT_EQ(sheet.quality, 200);
   const KUInt8 longer[] = {0, 10, 0, 0, 0, 1, 1, 0, 0, 0};
   K_FAILS("-29 the length is wrong", Read(longer, BDIF_LENIENT_READ, sheet));
+  const KUInt8 shorter[] = {0, 8, 0, 0, 0, 1, 1, 0, 0};  // what it leaves out is there
+  K_FAILS("-29 the length is wrong", Read(shorter, BDIF_LENIENT_READ, sheet));
 }
 
 TEST(BdifBytesTest, RefusesWhatDoesNotFit) {

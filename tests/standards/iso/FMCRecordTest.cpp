@@ -159,6 +159,9 @@ TEST(FMCRecordTest, RefusesOtherDataObjects) {
   EXPECT_EQ(read->minutiae.count, 1);
   K_OK(Read({0x7F, 0x2E, 3, 0x95, 1, 9}, fmr30, Compact, BDIF_LENIENT_READ, read.Out()));
   EXPECT_EQ(read->impressionType, BdifFPImpressionType::LiveScanPlain);
+  K_OK(Read({0x7F, 0x2E, 20, 0x81, 3, 1, 2, 0x40, 0x91, 13, 1, 1, 0, 255, 1, 0, 255, 1, 0, 0, 1, 0, 0}, fmr20,
+            Compact, 0, read.Out()));  // no neighbour, whatever its ridge count
+  EXPECT_EQ(read->minutiae.fourNeighbors.CountMinutiaeWithNeighbors(), 0);
 }
 
 TEST(FMCRecordTest, ChecksWhatItIsGiven) {

@@ -104,6 +104,13 @@ TEST(FMRecordTest, ComesBackAsItWasInEveryEdition) {
     K_OK(Read(bytes, edition.standard, FMR_FIRST_VIEW_PER_FINGER_ONLY, read.Out()));
     EXPECT_EQ(read->views.count, 2);
     EXPECT_EQ(Saved(read), Saved(record, FMR_FIRST_VIEW_PER_FINGER_ONLY));
+
+    constexpr KUInt32 firstViewOnly = FMR_FIRST_FINGER_ONLY | FMR_FIRST_VIEW_PER_FINGER_ONLY;
+    const Bytes first = Saved(record, firstViewOnly);
+    Bytes damaged = bytes;
+    std::fill(damaged.begin() + std::ptrdiff_t(first.size()), damaged.end(), 0xFF);
+    K_OK(Read(damaged, edition.standard, firstViewOnly, read.Out()));
+    EXPECT_EQ(Saved(read), first);
   }
 }
 

@@ -50,6 +50,7 @@ TEST(FmrConversionTest, EveryEditionLeadsToEveryOther) {
       KRef<FMRecord> source, record, read;
       KRef<KFRecord> back;
       K_OK(FMRecordCreateFromKFRecord(print, 0, from.standard, from.version, source.Out()));
+      if (from.version != fmr30) K_OK(FMRecordSetCaptureEquipmentId(source, 7));
       K_OK(FMRecordCreateFromFMRecord(source, 0, to.standard, to.version, record.Out()));
       K_OK(SaveAndRead(record, FMRFV_USE_DROVANE_FIELDS, read.Out()));
       K_OK(FmrFingerViewToKFRecord(FirstView(read), 0, back.Out()));
