@@ -1,6 +1,7 @@
 // How well fingers are told apart, and how fast. `benchmarks/accuracy FOLDER...` reads images named
 // FINGER_IMPRESSION; without a folder it draws 40 fingers, 4 times each. With --identify first, records are
-// prepared and compared as in a search among many.
+// prepared and compared as in a search among many. With --voices first, the folders hold sounds named
+// SPEAKER_TAKE, of one phrase in each.
 
 #include <algorithm>
 #include <atomic>
@@ -16,6 +17,8 @@
 #include "biometrics/fingers/identification/KfmRecordMatching.h"
 #include "biometrics/fingers/matching/KFMatcher.h"
 #include "biometrics/model/KFRecordStorage.h"
+#include "biometrics/voices/KSExtraction.h"
+#include "biometrics/voices/KSMatching.h"
 #include "core/object/KError.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "core/services/system/KPath.h"
@@ -26,11 +29,12 @@ namespace {
 struct Print {
   std::string finger;
   KInt32 impression;  // from 0
-  std::function<KResult(HKImage*)> load;
+  std::function<KResult(Print&)> extract;
   KRef<KBuffer> record;                        // NULL when nothing could be extracted
   bool isPoor = false;                         // default settings would ask for another impression
   double seconds = 0;                          // that the extraction took
   std::shared_ptr<KfmGalleryRecord> prepared;  // with --identify
+  KRef<KSRecord> phrase;                       // with --voices
 };
 
 using Matcher = std::function<KInt32(const Print&)>;  // of one probe
@@ -62,9 +66,11 @@ void OnAllCores(KSizeType count, const std::function<void(KSizeType)>& work) {
   for (std::thread& thread : threads) thread.join();
 }
 
-KResult Extract(Print& print) {
+using ImageSource = std::function<KResult(HKImage*)>;
+
+KResult ExtractPrint(const ImageSource& load, Print& print) {
   KRef<KImage> image;
-  K_TRY(print.load(image.Out()));
+  K_TRY(load(image.Out()));
   KRef<KFExtractor> extractor;
   K_TRY(KfeCreate(extractor.Out()));
   const KUInt8 anyQuality = 0;
@@ -77,6 +83,32 @@ KResult Extract(Print& print) {
   print.seconds = Seconds(start);
   print.isPoor = record->quality < KFExtractor().qualityThreshold;
   return KObjectSaveToMemoryN(record, 0, print.record.Out());
+}
+
+KResult ExtractPhrase(const std::string& path, Print& print) {
+  KRef<KSoundBuffer> sound;
+  K_TRY(KSoundBufferCreateFromFile(path, 0, sound.Out()));
+  KSParamsExtract params;
+  params.extractTextIndependentFeatures = false;
+  const KSParamsStream stream;
+  KSExtractState run;
+  KBoolean isComplete;
+  KBiometricStatus status;
+  const auto start = std::chrono::steady_clock::now();
+  K_TRY(KSExtractInit(&params, &stream, &run, 0));
+  K_TRY(KSExtractProcessSound(&run, sound, nullptr, &isComplete));
+  K_TRY(KSExtractFinish(&run, nullptr, nullptr, nullptr, &status, print.phrase.Out()));
+  print.seconds = Seconds(start);
+  if (!print.phrase) return KErrorReportW(keFailed, u"No phrase");
+  return KObjectSaveToMemoryN(print.phrase, 0, print.record.Out());
+}
+
+Matcher MakeListener(const Print& probe) {
+  return [phrase = probe.phrase, scratch = std::make_shared<KListOf<KInt32>>()](const Print& gallery) {
+    KInt32 score = 0;
+    if (phrase && gallery.phrase) (void)KSMatchRecords(gallery.phrase, phrase, scratch.get(), &score);
+    return score;
+  };
 }
 
 Matcher MakeVerifier(const Print& probe) {
@@ -120,18 +152,21 @@ Matcher MakeIdentifier(const Print& probe) {
   };
 }
 
-Result Measure(std::vector<Print>& prints, bool identifies) {
+enum class Mode { Verify, Identify, Voices };
+
+Result Measure(std::vector<Print>& prints, Mode mode) {
   Result result;
+  const bool identifies = mode == Mode::Identify;
   const KSizeType timedCount = std::min<KSizeType>(16, prints.size());
   for (KSizeType i = 0; i < timedCount; i++) {  // on one thread
-    (void)Extract(prints[i]);
+    (void)prints[i].extract(prints[i]);
     result.extractionMilliseconds += 1000 * prints[i].seconds / double(timedCount);
   }
   OnAllCores(prints.size(), [&](KSizeType i) {
-    if (!prints[i].record && Extract(prints[i]) < 0) prints[i].record = nullptr;
+    if (!prints[i].record && prints[i].extract(prints[i]) < 0) prints[i].record = nullptr;
     if (identifies && prints[i].record && Prepare(prints[i]) < 0) prints[i].record = nullptr;
   });
-  const auto makeMatcher = identifies ? MakeIdentifier : MakeVerifier;
+  const auto makeMatcher = identifies ? MakeIdentifier : mode == Mode::Voices ? MakeListener : MakeVerifier;
 
   std::vector<std::vector<KInt32>> scores(prints.size(), std::vector<KInt32>(prints.size()));
   OnAllCores(prints.size(), [&](KSizeType i) {
@@ -204,7 +239,7 @@ void PrintRow(const std::string& name, const Result& r) {
               r.poorCount, r.failedCount);
 }
 
-KResult ReadFolder(const char* folder, std::vector<Print>* pPrints) {
+KResult ReadFolder(const char* folder, Mode mode, std::vector<Print>* pPrints) {
   KListOf<KRef<KString>> names;
   K_TRY(KDirectoryGetFiles(folder, &names));
   for (const KRef<KString>& name : names) {
@@ -214,11 +249,17 @@ KResult ReadFolder(const char* folder, std::vector<Print>* pPrints) {
     const std::string path = std::string(folder) + "/" + text, finger = text.substr(0, bar);
     const KInt32 impression = KInt32(std::count_if(
         pPrints->begin(), pPrints->end(), [&](const Print& print) { return print.finger == finger; }));
-    pPrints->push_back(
-        {finger, impression, [=](HKImage* phImage) { return KPrintImageRead(path, phImage); }, {}});
+    const ImageSource load = [=](HKImage* phImage) { return KPrintImageRead(path, phImage); };
+    pPrints->push_back({finger,
+                        impression,
+                        [=](Print& print) {
+                          return mode == Mode::Voices ? ExtractPhrase(path, print)
+                                                      : ExtractPrint(load, print);
+                        },
+                        {}});
   }
   return pPrints->size() > 1 ? KResult(0)
-                             : KErrorReportN(keFileNotFound, u"No images named FINGER_IMPRESSION", folder);
+                             : KErrorReportN(keFileNotFound, u"No files named FINGER_IMPRESSION", folder);
 }
 
 std::vector<Print> DrawPrints() {
@@ -229,7 +270,9 @@ std::vector<Print> DrawPrints() {
     for (KInt32 i = 0; i < impressionCount; i++)
       prints.push_back({std::to_string(f),
                         i,
-                        [=](HKImage* phImage) { return KPrintImageDraw(*finger, KUInt64(i), phImage); },
+                        [draw = ImageSource([=](HKImage* phImage) {
+                           return KPrintImageDraw(*finger, KUInt64(i), phImage);
+                         })](Print& print) { return ExtractPrint(draw, print); },
                         {}});
   }
   return prints;
@@ -238,28 +281,31 @@ std::vector<Print> DrawPrints() {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const bool identifies = argc > 1 && std::string(argv[1]) == "--identify";
-  if (identifies) {
+  const std::string option = argc > 1 ? argv[1] : "";
+  const Mode mode = option == "--identify" ? Mode::Identify
+                    : option == "--voices" ? Mode::Voices
+                                           : Mode::Verify;
+  if (mode != Mode::Verify) {
     argc--;
     argv++;
   }
   PrintHeading();
   if (argc < 2) {
     std::vector<Print> prints = DrawPrints();
-    PrintRow("drawn", Measure(prints, identifies));
+    PrintRow("drawn", Measure(prints, mode));
     return 0;
   }
   Result all;
   for (int i = 1; i < argc; i++) {
     std::vector<Print> prints;
-    if (ReadFolder(argv[i], &prints) < 0) {
+    if (ReadFolder(argv[i], mode, &prints) < 0) {
       KRef<KError> error;
       (void)KErrorGetLast(0, error.Out());
       std::fprintf(stderr, "%s: %s\n", argv[i],
                    error ? std::string(KStringViewA(error->message)).c_str() : "?");
       return 1;
     }
-    const Result result = Measure(prints, identifies);
+    const Result result = Measure(prints, mode);
     const std::string folder(argv[i]);
     PrintRow(folder.substr(folder.find_last_of('/') + 1), result);
     all.genuine.insert(all.genuine.end(), result.genuine.begin(), result.genuine.end());
