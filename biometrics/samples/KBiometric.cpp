@@ -36,10 +36,10 @@ constexpr StatusError statusErrors[] = {
 constexpr KInt32 dataErrors[] = {keFormat,         keEndOfStream, keNotSupported,
                                  keNotImplemented, keOverflow,    keExternal};
 
-KResult ReadSource(const KBiometric& sample, Status* pStatus, HKImage* phImage) {
-  KRef<KImageReader> reader;
+KResult ReadSource(const KBiometric& sample, const KSampleSource& source, Status* pStatus,
+                   HKObject* phContent) {
   if (sample.sampleBuffer) {
-    K_TRY(KImageFormatCreateReaderFromBuffer(nullptr, sample.sampleBuffer, 0, reader.Out()));
+    K_TRY(source.readBuffer(sample.sampleBuffer, phContent));
   } else {
     *pStatus = Status::SourceMissing;
     if (KStringViewW(sample.fileName).empty()) return 0;
@@ -47,18 +47,18 @@ KResult ReadSource(const KBiometric& sample, Status* pStatus, HKImage* phImage) 
     K_TRY(KFileExists(sample.fileName, &exists));
     *pStatus = Status::SourceNotFound;
     if (!exists) return 0;
-    K_TRY(KImageFormatCreateReaderFromFile(nullptr, sample.fileName, 0, reader.Out()));
+    K_TRY(source.readFile(sample.fileName, phContent));
   }
-  if (reader) K_TRY(KImageReaderRead(reader, 0, nullptr, phImage));
-  *pStatus = *phImage ? Status::Ok : Status::IncompatibleSource;
+  *pStatus = *phContent ? Status::Ok : Status::IncompatibleSource;
   return 0;
 }
 
 // The status of a source that can't be read, and the error that says why.
-KResult Explain(KResult failure, Status* pStatus, HKError* phError) {
+KResult Explain(KResult failure, const KSampleSource& source, Status* pStatus, HKError* phError) {
   KRef<KError> reason, error;
   K_TRY(KErrorGetForCode(failure, reason.Out()));
-  const bool isOfData = std::ranges::find(dataErrors, failure.code) != std::end(dataErrors);
+  const bool isOfData =
+      source.tellsOfData && std::ranges::find(dataErrors, failure.code) != std::end(dataErrors);
   *pStatus = isOfData ? Status::IncompatibleSource : Status::SourceError;
   if (isOfData) {
     K_TRY(KBiometricStatusCreateError(*pStatus, error.Out()));
@@ -66,6 +66,25 @@ KResult Explain(KResult failure, Status* pStatus, HKError* phError) {
   }
   *phError = isOfData ? error.Detach() : reason.Detach();
   return 0;
+}
+
+KResult ReadImage(HKImageReader hReader, HKObject* phContent) {
+  HKImage hImage = nullptr;
+  if (hReader) K_TRY(KImageReaderRead(hReader, 0, nullptr, &hImage));
+  *phContent = hImage;
+  return 0;
+}
+
+KResult ReadImageBuffer(HKBuffer hBuffer, HKObject* phContent) {
+  KRef<KImageReader> reader;
+  K_TRY(KImageFormatCreateReaderFromBuffer(nullptr, hBuffer, 0, reader.Out()));
+  return ReadImage(reader, phContent);
+}
+
+KResult ReadImageFile(const KText& fileName, HKObject* phContent) {
+  KRef<KImageReader> reader;
+  K_TRY(KImageFormatCreateReaderFromFile(nullptr, fileName, 0, reader.Out()));
+  return ReadImage(reader, phContent);
 }
 
 KResult AddSamples(HKBiometric hBiometric, KListOf<KRef<KBiometric>>* pSamples) {
@@ -229,18 +248,28 @@ KResult KBiometricUpdateIsGeneralizationResult(HKBiometric hBiometric, KBoolean*
   return KBiometricSetInternalFlag(hBiometric, *pValue);
 }
 
-KResult KBiometricCreateSampleImage(HKBiometric hBiometric, KBiometricStatus* pStatus, HKImage* phImage) {
+KResult KBiometricReadSource(HKBiometric hBiometric, const KSampleSource& source, KBiometricStatus* pStatus,
+                             HKObject* phContent) {
   K_NOT_NULL(hBiometric);
-  K_NOT_NULL(phImage);
+  K_NOT_NULL(phContent);
   Status status = Status::None;
-  KRef<KImage> image;
+  KRef<KObject> content;
   KRef<KError> error;
-  if (const KResult result = ReadSource(*hBiometric, &status, image.Out()); result < 0)
-    K_TRY(Explain(result, &status, error.Out()));
+  if (const KResult result = ReadSource(*hBiometric, source, &status, content.Out()); result < 0)
+    K_TRY(Explain(result, source, &status, error.Out()));
   hBiometric->error.Exchange(error);
   K_TRY(KSet(hBiometric, hBiometric->status, status, u"Status"));
   if (pStatus) *pStatus = status;
-  *phImage = image.Detach();
+  *phContent = content.Detach();
+  return 0;
+}
+
+KResult KBiometricCreateSampleImage(HKBiometric hBiometric, KBiometricStatus* pStatus, HKImage* phImage) {
+  K_NOT_NULL(hBiometric);
+  K_NOT_NULL(phImage);
+  HKObject hImage;
+  K_TRY(KBiometricReadSource(hBiometric, {ReadImageBuffer, ReadImageFile, true}, pStatus, &hImage));
+  *phImage = static_cast<HKImage>(hImage);
   return 0;
 }
 

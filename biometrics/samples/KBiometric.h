@@ -70,6 +70,16 @@ KResult KBiometricUpdateIsGeneralizationResult(HKBiometric hBiometric, KBoolean*
 KResult KBiometricGetInternalFlag(HKBiometric hBiometric, KBoolean* pValue);  // the same as it was last set
 KResult KBiometricSetInternalFlag(HKBiometric hBiometric, KBoolean value);
 
+// What the sample's buffer or file holds. Data of no known kind give nothing, and so does a source that can't
+// be read: the sample's status and error say why.
+struct KSampleSource {
+  KResult (*readBuffer)(HKBuffer hBuffer, HKObject* phContent);
+  KResult (*readFile)(const KText& fileName, HKObject* phContent);
+  bool tellsOfData;  // a status of their own for data that are damaged or unusual
+};
+KResult KBiometricReadSource(HKBiometric hBiometric, const KSampleSource& source, KBiometricStatus* pStatus,
+                             HKObject* phContent);
+
 // The image in the sample's buffer or file. The sample's status says why there is none.
 KResult KBiometricCreateSampleImage(HKBiometric hBiometric, KBiometricStatus* pStatus, KImage** phImage);
 

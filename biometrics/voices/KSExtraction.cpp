@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "biometrics/voices/KSPhraseFeatures.h"
+#include "biometrics/voices/KSSpeakerSound.h"
 #include "core/object/KError.h"
 
 namespace {
@@ -13,9 +14,8 @@ constexpr KUInt16 cbeffProductType = 0x0704;
 constexpr KInt32 fewestSamples = 500;  // of a phrase at the rate of extraction, and one more
 
 // The length of a frame at another rate than the detector's.
-KInt32 FrameLengthAt(const KSExtractState& run, KInt32 sampleRate) {
-  return KInt32(
-      std::lround(KDouble(run.paramsStream.frameSampleCount) / KSPhraseDetector::sampleRate * sampleRate));
+KInt32 FrameLengthAt(const KSParamsStream& params, KInt32 sampleRate) {
+  return KInt32(std::lround(KDouble(params.frameSampleCount) / KSPhraseDetector::sampleRate * sampleRate));
 }
 
 KInt64 SamplesIn(KInt64 milliseconds, KInt32 sampleRate) { return (milliseconds * sampleRate + 500) / 1000; }
@@ -40,9 +40,20 @@ KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream*
   K_POSITIVE(pParamsStream, pitchHzMax);
   K_POSITIVE(pParamsStream, frameSampleCount);
   K_POSITIVE(pParamsStream, framesPerWindow);
-  if (pParamsExtract->frameStep * pParamsStream->extractionSampleRate < 1)  // no step at all
+  constexpr KSingle mostInertia = 1000;
+  const KInt32 sampleRate = pParamsStream->extractionSampleRate;
+  if (!(pParamsStream->inertiaCoefficient >= 0 && pParamsStream->inertiaCoefficient <= mostInertia))
+    return KErrorReportW(keArgumentOutOfRange, u"inertiaCoefficient is out of range", u"inertiaCoefficient");
+  if (pParamsExtract->frameStep * sampleRate < 1)  // no step at all
     return KErrorReportW(keArgumentOutOfRange, u"frameStep is out of range", u"frameStep");
+  if (FrameLengthAt(*pParamsStream, sampleRate) < 1)
+    return KErrorReportW(keArgumentOutOfRange, u"extractionSampleRate is out of range",
+                         u"extractionSampleRate");
   return 0;
+}
+
+bool NeedsSpeakerSound(const KSExtractState& run) {
+  return run.paramsStream.returnRecord && run.paramsExtract.AsksForSpeaker();
 }
 
 // Another rate begins anew: the old sound says nothing about the new one.
@@ -52,9 +63,12 @@ KResult SetSampleRate(KSExtractState& run, KInt32 sampleRate) {
     return KErrorReportW(
         keArgument,
         u"Input sound of the same format and sample rate is expected for detected voice returning");
-  if (FrameLengthAt(run, sampleRate) < 1)
+  if (FrameLengthAt(run.paramsStream, sampleRate) < 1)
     return KErrorReportW(keArgument, u"Input sound sample rate is too small");
+  if (NeedsSpeakerSound(run)) K_TRY(KSBandPass().Init(sampleRate));
+  if (run.sampleRate > 0) run.sampleCount = run.sampleCount * sampleRate / run.sampleRate;
   run.sampleRate = sampleRate;
+  K_TRY(run.sound.Clear());
   return run.pending.Clear();
 }
 
@@ -74,7 +88,7 @@ KResult AddPending(KSExtractState& run, HKSoundBuffer hSoundBuffer, KInt32 count
   KRef<KSoundBuffer> samples;
   K_TRY(KSoundBufferConvertRange(ksfMono16S, hSoundBuffer, 0, count, 0, samples.Out()));
   const auto values = samples->Values<KInt16>();
-  if (run.pending.count == 0)
+  if (run.pending.count == 0 && count > 0)
     for (KInt32 i = 0; i < lookahead; i++) K_TRY(run.pending.Add(values[0]));
   return run.pending.AddRange(values);
 }
@@ -82,11 +96,13 @@ KResult AddPending(KSExtractState& run, HKSoundBuffer hSoundBuffer, KInt32 count
 KResult ProcessFrame(KSExtractState& run, const KInt16* arSamples, KInt32 length) {
   const KSParamsStream& params = run.paramsStream;
   if (params.returnRecord && run.paramsExtract.extractTextDependentFeatures) {
-    const KInt32 count = FrameLengthAt(run, params.extractionSampleRate), start = run.phrase.count;
+    const KInt32 count = FrameLengthAt(run.paramsStream, params.extractionSampleRate),
+                 start = run.phrase.count;
     if (count > K_INT_MAX - start) return KErrorReportW(keOverflow);
     K_TRY(run.phrase.SetCount(start + count));
     K_TRY(run.resampler.Resample(arSamples, length, count, run.phrase.begin() + start));
   }
+  if (NeedsSpeakerSound(run)) K_TRY(run.sound.AddRange({arSamples + lookahead, KSizeType(length)}));
   run.frameCount++;
   if (!params.useSpeakerDetection) return 0;
   KListOf<KSingle> frame;
@@ -96,7 +112,7 @@ KResult ProcessFrame(KSExtractState& run, const KInt16* arSamples, KInt32 length
 }
 
 KResult ProcessPending(KSExtractState& run) {
-  const KInt32 length = FrameLengthAt(run, run.sampleRate);
+  const KInt32 length = FrameLengthAt(run.paramsStream, run.sampleRate);
   KInt32 done = 0;
   for (; !run.isComplete && run.pending.count - lookahead - done >= length; done += length)
     K_TRY(ProcessFrame(run, run.pending.begin() + done, length));
@@ -126,7 +142,7 @@ Phrase FindPhrase(const KSExtractState& run) {
 KResult ReturnVoice(const KSExtractState& run, const Phrase& phrase, HKSoundBuffer* phVoiceSound) {
   if (!run.paramsStream.useSpeakerDetection)
     return KSoundBufferGetRange(run.voice, 0, run.voice->length, phVoiceSound);
-  const KInt64 length = FrameLengthAt(run, run.sampleRate), start = phrase.start * length;
+  const KInt64 length = FrameLengthAt(run.paramsStream, run.sampleRate), start = phrase.start * length;
   return KSoundBufferGetRange(run.voice, KInt32(start),
                               KInt32(std::min(phrase.count * length, run.voice->length - start)),
                               phVoiceSound);
@@ -144,9 +160,14 @@ KResult GetTimes(const KSExtractState& run, KTimeSpan* pStart, KTimeSpan* pDurat
                                    pDuration);
 }
 
-// The speaker's features need models, which have not come with the system yet.
-KResult AddSpeakerFeatures(const KSParamsExtract& params) {
-  return KErrorReportW(keArgument, params.extractTextIndependentFeatures1
+// Who speaks is told by models, which have not come with the system yet.
+KResult AddSpeakerFeatures(const KSExtractState& run, bool* pHasEnough) {
+  constexpr KInt32 fewestSpeakerSamples = 1000;
+  KListOf<KSingle> sound;
+  K_TRY(KSGetSpeakerSound(run.sampleRate, run.sound.Span(), &sound));
+  *pHasEnough = sound.count >= fewestSpeakerSamples;
+  if (!*pHasEnough) return 0;
+  return KErrorReportW(keArgument, run.paramsExtract.extractTextIndependentFeatures1
                                        ? u"Voice features extraction model 1 file is missing"
                                        : u"Voice features extraction model 3 file is missing");
 }
@@ -162,13 +183,17 @@ KResult BuildRecord(KSExtractState& run, const Phrase& phrase, HKSRecord* phReco
   record->snr = run.detector.snr;
   if (params.extractTextDependentFeatures) {
     const KInt32 sampleRate = run.paramsStream.extractionSampleRate;
-    const auto samples = phrase.Of(run.phrase, FrameLengthAt(run, sampleRate));
+    const auto samples = phrase.Of(run.phrase, FrameLengthAt(run.paramsStream, sampleRate));
     if (samples.size() <= fewestSamples) return 0;
     bool hasEnough;
     K_TRY(KSExtractPhraseFeatures(params, sampleRate, samples, &record->binary, &hasEnough));
     if (!hasEnough) return 0;
   }
-  if (params.AsksForSpeaker()) K_TRY(AddSpeakerFeatures(params));
+  if (params.AsksForSpeaker()) {
+    bool hasEnough;
+    K_TRY(AddSpeakerFeatures(run, &hasEnough));
+    if (!hasEnough) return 0;
+  }
   *phRecord = record.Detach();
   return 0;
 }
@@ -230,7 +255,7 @@ KResult KSExtractProcessSound(KSExtractState* pExtract, HKSoundBuffer hSoundBuff
     const KSParamsStream& params = run.paramsStream;
     K_TRY(SetSampleRate(run, hSoundBuffer->sampleRate));
     const KInt64 most = MaximalSampleCount(run);
-    const KInt32 count = KInt32(std::min<KInt64>(hSoundBuffer->length, most - run.sampleCount)),
+    const KInt32 count = KInt32(std::clamp<KInt64>(most - run.sampleCount, 0, hSoundBuffer->length)),
                  oldFrameCount = run.frameCount;
     if (params.returnDetectedVoice) K_TRY(KeepVoice(run, hSoundBuffer, count));
     K_TRY(AddPending(run, hSoundBuffer, count));
@@ -239,7 +264,7 @@ KResult KSExtractProcessSound(KSExtractState* pExtract, HKSoundBuffer hSoundBuff
     run.isComplete |= run.sampleCount >= most;
     const KInt64 heard = KInt64(run.frameCount - oldFrameCount) * params.frameSampleCount;
     if (pIsVoiceDetected)
-      *pIsVoiceDetected = !params.useSpeakerDetection || 2 * KInt64(run.detector.pauseRun) <= heard;
+      *pIsVoiceDetected = !params.useSpeakerDetection || 2 * run.detector.pauseRun <= heard;
   }
   *pIsComplete = run.isComplete;
   return 0;

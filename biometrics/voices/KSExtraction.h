@@ -26,7 +26,8 @@ struct KSExtractState {  // a run
   KListOf<KInt16> pending;  // what makes no frame yet, behind the end of the last one
   KInt32 frameCount = 0;
   KListOf<KDouble> phrase;   // all frames at the rate of extraction
-  KRef<KSoundBuffer> voice;  // all sound as it came
+  KListOf<KInt16> sound;     // and as they came, for the models of speakers
+  KRef<KSoundBuffer> voice;  // all sound, as it came
   KSPhraseDetector detector;
   KSResampler resampler;
 };

@@ -20,9 +20,7 @@ KSingle GetAgreement(const KSPeriodDetector& spectral, const KSPeriodDetector& p
   return -std::min(std::fabs(a - b), std::fabs(a - c));
 }
 
-KInt32 ToSamples(KInt32 milliseconds) {
-  return KInt32(KInt64(milliseconds) * KSPhraseDetector::sampleRate / 1000);
-}
+KInt64 ToSamples(KInt32 milliseconds) { return KInt64(milliseconds) * KSPhraseDetector::sampleRate / 1000; }
 
 KUInt8 ToPercentage(KDouble value) {
   return value > 0 ? KUInt8(std::min(100., std::floor(value + 0.5))) : kbqFailed;
@@ -32,7 +30,7 @@ KUInt8 ToPercentage(KDouble value) {
 
 KResult KSPhraseDetector::Init(const KSParamsStream& newParams) {
   params = newParams;
-  if (params.frameSampleCount < 2 * params.framesPerWindow)
+  if (params.frameSampleCount / 2 < params.framesPerWindow)
     return KErrorReportW(keInvalidOperation, u"too small max phrase duration");
   for (KSPeriodDetector* detector : {&spectral, &plain})
     K_TRY(detector->Init(params.framesPerWindow, params.frameSampleCount, sampleRate, params.pitchHzMin,

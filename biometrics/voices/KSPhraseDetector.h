@@ -12,7 +12,7 @@ struct KSPhraseDetector {
   // Samples, from the start of the stream.
   KInt64 position = 0;
   KInt64 phraseStart = 0, phraseEnd = 0;
-  KInt32 pauseRun = 0;  // length of the current pause
+  KInt64 pauseRun = 0;  // length of the current pause
   KUInt8 quality = 0, snr = 0;
 
   KResult Init(const KSParamsStream& newParams);  // and Reset
@@ -27,9 +27,9 @@ struct KSPhraseDetector {
 
   KSParamsStream params;
   KSPeriodDetector spectral, plain;
-  KInt32 inertia = 0, maximalPause = 0, minimalPhrase = 0, maximalPhrase = 0;  // samples
+  KInt64 inertia = 0, maximalPause = 0, minimalPhrase = 0, maximalPhrase = 0;  // samples
   bool isPausing = true, isPhraseOpen = false, hasEnded = false;
-  KInt32 onsetCount = 0, offsetCount = 0;
+  KInt32 onsetCount = 0, offsetCount = 0;  // frames that speak for a voice, and against it
   KListOf<Frame> frames;
 
   void Listen(KSingle voicing, KSingle agreement);  // while somebody speaks

@@ -62,8 +62,9 @@ KResult FindFrames(Samples x, const KListOf<KDouble>& envelope, KDouble step, KI
   const auto loudnessAt = [&](KInt32 sample) {
     return envelope[std::min(sample / envelopeStep, envelope.count - 1)];
   };
-  for (KInt32 k = 1, start = KInt32(step); start + length + step < KDouble(x.size());
-       start = KInt32(++k * step + 1.5)) {
+  KDouble at = step;
+  for (KInt32 k = 2; std::floor(at) + length + step < KDouble(x.size()); at = k++ * step + 1.5) {
+    const KInt32 start = KInt32(at);
     KInt32 repeatCount = 0;
     KDouble energy = loudnessAt(start);
     for (KInt32 j = start; j < start + length; j++) {
@@ -129,8 +130,9 @@ KResult AddDigits(KInt32 digit, KListOf<KDouble>& scratch, HKSmoothExpo hTrend, 
 KResult KSExtractPhraseFeatures(const KSParamsExtract& params, KInt32 sampleRate, std::span<KDouble> x,
                                 KSBinaryFeatures* pFeatures, bool* pHasEnough) {
   *pHasEnough = false;
-  const KInt32 frameLength = KInt32(std::lround(params.frameDuration * sampleRate));
   if (x.size() > K_INT_MAX) return KErrorReportW(keOverflow);
+  if (params.frameDuration * sampleRate >= KDouble(x.size())) return 0;
+  const KInt32 frameLength = KInt32(std::lround(params.frameDuration * sampleRate));
   if (envelopeStep * KInt64(frameLength) > (KInt64(x.size()) - envelopeReach) / envelopeStep) return 0;
   x.front() = x[1];
   x.back() = x[x.size() - 2];

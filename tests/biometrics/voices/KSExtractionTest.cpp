@@ -118,6 +118,10 @@ TEST(KSExtractionTest, RefusesWhatCannotWork) {
   params.extractTextDependentFeatures = false;
   K_FAILS("-7 no features configured to extract", KSExtractInit(&params, &stream, &run, 0));
   params = {};
+  stream.inertiaCoefficient = -1;  // phrases that end before they start
+  K_FAILS("-12 inertiaCoefficient is out of range (inertiaCoefficient)",
+          KSExtractInit(&params, &stream, &run, 0));
+  stream = {};
   stream.pitchHzMax = 8000;
   K_FAILS("-12 pitchHzMax is out of range (pitchHzMax)", KSExtractInit(&params, &stream, &run, 0));
   stream = {};
