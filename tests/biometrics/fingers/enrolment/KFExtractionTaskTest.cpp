@@ -56,7 +56,7 @@ void AddModels(KFTestModels& models, KSingle liveness = 1) {
     std::vector<KFTestOutput> outputs;
     const bool areClasses = &m == &kfTestMappings[ktmClass], areQualities = &m == &kfTestMappings[ktmQuality];
     for (KInt32 i = 0; i < m.channelCount; i++)
-      outputs.push_back({0, 0, areClasses && i % 3 == 1 ? 5.f : areQualities ? 1.f : 0.f});
+      outputs.push_back({0, 0, areClasses && i % 3 == 1 ? 5.f : areQualities ? 0.5f : 0.f});
     KFTestAddLayer(minutiae, 8, outputs);
   }
   features.GlobalAverage(KFTestAddLayer(features, 8, std::vector<KFTestOutput>(256, {0, 0, 1})));
@@ -88,6 +88,7 @@ TEST(KFExtractionTaskTest, MakesATemplateOfAFinger) {
   };
   Case cases[] = {{"plain"}, {"fast"}, {"hybrid"}, {"small"}, {"merged"}, {"images"}, {"other scales"}};
   cases[1].params.fastExtraction = cases[1].params.fastRidgeCountCalculation = true;
+  cases[1].params.extractSubRecordQuality = false;
   cases[2].params.useHybridExtraction = true;
   cases[3].params.templateSize = KTemplateSize::Small;
   cases[4].params.generalizeMainSubrecord = true;
@@ -108,6 +109,7 @@ TEST(KFExtractionTaskTest, MakesATemplateOfAFinger) {
       EXPECT_EQ(record->width, image->width);
       EXPECT_EQ(record->position, KFPosition::RightIndex);
       EXPECT_GT(record->subRecords[0]->minutiae.count, 50);
+      EXPECT_EQ(record->subRecords[0]->kind != 255, c.params.extractSubRecordQuality);
       EXPECT_EQ(record->featureBlocks.count, c.params.fastExtraction ? 0 : 1);
       KInt32 counted = 0;
       for (const KFNeighbors& entry : record->subRecords[0]->neighbors)
@@ -176,6 +178,30 @@ TEST(KFExtractionTaskTest, EndsAtOnceWhenItIsCanceled) {
   EXPECT_EQ(operation->status, KAsyncStatus::Canceled);
   EXPECT_EQ(finger->status, KBiometricStatus::None);
   EXPECT_FALSE(AttributesOf(finger)->record);
+}
+
+TEST(KFExtractionTaskTest, ManyRunAtOnce) {
+  constexpr KSizeType count = 8;
+  KFTestModels models;
+  AddModels(models);
+  KFExtractionParams params = sparse;
+  params.useHybridExtraction = params.returnRidgeSkeletonImage = true;
+  const KRef<KImage> image = DrawnPrint();
+  KRef<KTaskProcessor> processor;
+  KRef<KFinger> fingers[count];
+  KRef<KAsyncOperation> operations[count];
+  K_OK(KTaskProcessorCreate(4, processor.Out()));
+  for (KSizeType i = 0; i < count; i++) {
+    KRef<KTask> task;
+    fingers[i] = NewFinger(image);
+    K_OK(KFCreateExtractionTask(&params, fingers[i], task.Out()));
+    K_OK(KTaskProcessorStartAsync(processor, task, operations[i].Out()));
+  }
+  for (const KRef<KAsyncOperation>& operation : operations) K_OK(KAsyncOperationWait(operation));
+  for (const KRef<KFinger>& finger : fingers) {
+    ASSERT_EQ(finger->status, KBiometricStatus::Ok);
+    EXPECT_EQ(Save(AttributesOf(finger)->record), Save(AttributesOf(fingers[0])->record));
+  }
 }
 
 TEST(KFExtractionTaskTest, BringsTemplatesUpToDate) {
