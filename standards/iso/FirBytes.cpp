@@ -291,10 +291,14 @@ KResult Check(const FIRecord& record) {
   if (record.edition.version == fir20) return 0;
   if (record.edition.version == fir10) K_TRY(CheckImage(record));
   const BdifStandard standard = record.edition.standard;
+  const FirImageCompressionAlgorithm imageCompressionAlgorithm = record.image.compression;
   if (!FirIsLevelValid(standard, record.imageAcquisitionLevel))
     return KErrorReportW(keArgument,
                          u"Specified image acquisition level and standard values are incompatible");
-  return FirCheckLevel(record.Images(), standard, record.imageAcquisitionLevel);
+  K_TRY(FirCheckLevel(record.Images(), standard, record.imageAcquisitionLevel));
+  K_VALID(FirIsCompressionValid(record.edition.version, imageCompressionAlgorithm),
+          imageCompressionAlgorithm);
+  return 0;
 }
 
 }  // namespace

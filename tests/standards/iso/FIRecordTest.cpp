@@ -286,6 +286,11 @@ TEST(FIRecordTest, SavesOnlyWhatCanBeRead) {
   old->image.scaleUnits = BdifScaleUnits::PixelsPerInch;
   K_OK(save(old));
   EXPECT_EQ(old->imageAcquisitionLevel, 30);
+  KRef<FIRecord> converted;  // what views of 2.0 may say until they are saved
+  const KRef<FIRecord> odd = Record({Iso, fir20});
+  K_OK(FirFingerViewSetImageCompressionAlgorithm(AddView(odd, LeftThumb), FirImageCompressionAlgorithm(9)));
+  K_OK(FIRecordCreateFromFIRecord(odd, 0, Iso, fir10, converted.Out()));
+  K_FAILS("-10 imageCompressionAlgorithm is invalid (imageCompressionAlgorithm)", save(converted));
 
   const KRef<FirFingerView> view = AddView(recent, LeftThumb);
   K_OK(save(recent));
