@@ -103,3 +103,22 @@ TEST(KWaveTest, TellsWhatIsNoWave) {
   Put<KUInt32>(huge, 52, K_UINT_MAX - 99);
   K_FAILS("-15 Unexpected end of stream", Load(huge, &loaded));
 }
+
+TEST(KWaveTest, DamagedFilesAreRefusedOrUsable) {
+  const Bytes wave = Extensible(Save(SoundOf<KInt16>(ksfStereo16S, {1, 2, 3, 4})), 3);
+  KInt32 usable = 0;
+  const auto load = [&](const Bytes& bytes) {
+    KRef<KSoundBuffer> loaded, again;
+    if (Load(bytes, &loaded) < 0) return;
+    K_OK(Load(Save(loaded), &again));
+    EXPECT_EQ(Save(again), Save(loaded));
+    usable++;
+  };
+  for (KSizeType size = 0; size < wave.size(); size++) load({wave.begin(), wave.begin() + KSSizeType(size)});
+  for (KSizeType bit = 0; bit < 8 * wave.size(); bit++) {
+    Bytes damaged = wave;
+    damaged[bit / 8] ^= KUInt8(1 << bit % 8);
+    load(damaged);
+  }
+  EXPECT_GT(usable, 64);  // at least all that only the samples differ in
+}
