@@ -145,7 +145,7 @@ KInt32 KSPeriodDetector::GetWidth(KInt32 place) const {
   for (KInt32 before = place, after = place; width < 2 * frameLength; width++) {
     before = before > 0 ? before - 1 : ringLength - 1;
     after = after < ringLength - 1 ? after + 1 : 0;
-    if (ring[before] > value || ring[after] >= value) break;
+    if (!(ring[before] <= value && ring[after] < value)) break;
   }
   return width;
 }

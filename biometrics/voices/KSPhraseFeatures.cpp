@@ -95,6 +95,7 @@ KResult GetCepstra(Samples signal, const KListOf<Frame>& frames, KInt32 length, 
                    KListOf<KDouble>* pRows) {
   KSLpcAnalyser analyser;
   analyser.warping = warping;
+  if (frames.count > K_INT_MAX / digitCount) return KErrorReportW(keOverflow);
   K_TRY(pRows->SetCount(digitCount * frames.count));
   for (KInt32 i = 0; i < frames.count; i++) {
     KDouble cepstrum[digitCount] = {};
