@@ -42,7 +42,7 @@ struct Gallery {
       for (KInt32 id = finger; id < recordCount; id += fingerCount) {
         KfmGalleryRecord prepared;
         K_TRY(KfmGalleryRecordCreate(params, turbo, &prepared));
-        K_TRY(KfmGalleryStoreAdd(&store, &prepared, id));
+        K_TRY(KfmGalleryStoreAdd(&store, &prepared, 1, id));
       }
     }
     return 0;

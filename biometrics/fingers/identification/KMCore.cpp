@@ -1,6 +1,8 @@
 #include "biometrics/fingers/identification/KMCore.h"
 
 #include <atomic>
+#include <functional>
+#include <string_view>
 
 #include "core/object/KError.h"
 
@@ -13,6 +15,10 @@ constexpr KInt64 maxPreparedKilobytes = 4 << 20;
 std::atomic<KInt64> preparedKilobytes{0};  // of the whole process
 
 constexpr KInt64 Kilobytes(KSizeType size) { return KInt64(size + 1023) / 1024; }
+
+KSizeType Hash(const void* pTemplate, KSizeType size) {
+  return std::hash<std::string_view>()({static_cast<const char*>(pTemplate), size});
+}
 
 KResult FindParts(const void* pTemplate, KSizeType templateSize, Stored (&parts)[partCount]) {
   const void* data[partCount];
@@ -40,7 +46,7 @@ KResult CreateProbes(const KMCore& core, const KMatchingParams& params, const vo
 
 KResult Start(KMCore& core, const KMatchingParams& params, const void* pTemplate, KSizeType templateSize,
               const KMPreparedTemplate* pPrepData, bool hasDetails) {
-  if (pPrepData && pPrepData->params == params)
+  if (pPrepData && pPrepData->params == params && pPrepData->templateHash == Hash(pTemplate, templateSize))
     std::ranges::copy(pPrepData->probes, core.probes);
   else
     K_TRY(CreateProbes(core, params, pTemplate, templateSize, core.probes));
@@ -147,6 +153,7 @@ KResult KMCorePrepare(const KMCore& core, const KMatchingParams& params, const v
   if (preparedKilobytes > maxPreparedKilobytes) return 0;
   auto prepared = std::make_unique<KMPreparedTemplate>();
   prepared->params = params;
+  prepared->templateHash = Hash(pTemplate, templateSize);
   K_TRY(CreateProbes(core, params, pTemplate, templateSize, prepared->probes));
   for (const KMProbePtr& probe : prepared->probes)
     if (probe) prepared->size += probe->GetSize();

@@ -12,6 +12,7 @@
 
 struct KMPreparedTemplate {  // the work of KMCoreIdentifyStart, done ahead
   KMatchingParams params;
+  KSizeType templateHash = 0;
   KMProbePtr probes[KTemplate::PartCount];
   KSizeType size = 0;
 
@@ -30,8 +31,8 @@ struct KMCore {  // for one thread at a time
   KRef<KMatchingDetails> details;
 };
 
-// Prepared data for other parameters are not used. Details, when they are asked for, are filled by each
-// comparison that gets them.
+// Prepared data of another template or for other parameters are not used. Details, when they are asked for,
+// are filled by each comparison that gets them.
 KResult KMCoreIdentifyStart(KMCore* pCore, const KMatchingParams& params, const void* pTemplate,
                             KSizeType templateSize, const KMPreparedTemplate* pPrepData,
                             HKMatchingDetails* phMatchingDetails);

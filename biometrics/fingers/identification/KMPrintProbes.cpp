@@ -1,8 +1,7 @@
 #include <cmath>
 #include <vector>
 
-#include "biometrics/fingers/identification/KMProbe.h"
-#include "biometrics/fingers/identification/KfmPalmMatching.h"
+#include "biometrics/fingers/identification/KMPalmBatch.h"
 #include "biometrics/fingers/identification/KfmRecordMatching.h"
 #include "biometrics/model/KFTemplate.h"
 
@@ -95,8 +94,11 @@ KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate,
     return KfmMatchTurboRecord(*data, fingers, *records[KSizeType(p)], gallery[KSizeType(g)], fingerCount,
                                hRecordDetails, pRecordScore);
   };
-  return KMMatchRecords(probeCount, galleryCount, fingers.normalizeScore, areCompatible, compare,
-                        hDetails ? &hDetails->fingerDetails : nullptr, pScore);
+  KListOf<KMBestMatch> matches;
+  K_TRY(KMMatchRecords(probeCount, galleryCount, areCompatible, compare,
+                       hDetails ? &hDetails->fingerDetails : nullptr, &matches));
+  *pScore = KMFuseMatches(matches, fingers.normalizeScore);
+  return 0;
 }
 
 // ---- Palms ----
@@ -129,26 +131,30 @@ struct PalmProbe final : KMProbe {
 
 KResult PalmProbe::Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                          KInt32* pScore) const {
-  const KFPalmMatchingParams& palms = params.palms;
   std::vector<KfmPalmRecord> gallery;
-  K_TRY(LoadPalms(palms, storedTemplate, &gallery));
-  const auto data = std::make_unique<KfmMatchingData>();
-  const auto areCompatible = [&](KInt32 p, KInt32 g) {
-    return KfmArePalmsCompatible(records[KSizeType(p)].position, gallery[KSizeType(g)].position);
-  };
-  const auto compare = [&](KInt32 p, KInt32 g, HKFMatchingDetails hRecordDetails,
-                           KInt32* pRecordScore) -> KResult {
-    K_TRY(KfmMatchPalm(*data, palms, records[KSizeType(p)], gallery[KSizeType(g)], hRecordDetails,
-                       pRecordScore));
-    if (palms.useFinalScoreNormalization)
-      *pRecordScore = KMRoundScore(*pRecordScore * palms.fsnA + palms.fsnB);
-    return 0;
-  };
-  return KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), palms.normalizeScore, areCompatible,
-                        compare, hDetails ? &hDetails->palmDetails : nullptr, pScore);
+  K_TRY(LoadPalms(params.palms, storedTemplate, &gallery));
+  KListOf<KMBestMatch> matches;
+  K_TRY(KMMatchPalmBatch(
+      params.palms,
+      {.probes = records, .gallery = gallery, .pDetails = hDetails ? &hDetails->palmDetails : nullptr},
+      &matches));
+  *pScore = KMFuseMatches(matches, params.palms.normalizeScore);
+  return 0;
 }
 
 }  // namespace
+
+KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore) {
+  KInt64 sum = 0;
+  KInt32 usedCount = 0;
+  for (const KMBestMatch& match : matches) {
+    if (match.comparedCount == 0) continue;
+    usedCount++;
+    sum += normalizesScore ? KMBestOfScore(match.comparedCount, match.score) : match.score;
+  }
+  const KInt32 total = KInt32(std::min<KInt64>(sum, K_INT_MAX));
+  return normalizesScore ? KMNormalizeCountScore(usedCount, total) : total;
+}
 
 KResult KMCreateFingerProbe(const KMatchingParams& params, Stored storedTemplate, KMProbePtr* pProbe) {
   K_NOT_NULL(pProbe);

@@ -30,34 +30,36 @@ KResult KMCreateFingerProbe(const KMatchingParams& params, std::span<const KUInt
 KResult KMCreatePalmProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
                           KMProbePtr* pProbe);
 
-// Holds each record of the probe against the gallery's that it goes with, and keeps the best. The best ones
-// of all records together are the score.
+struct KMBestMatch {  // of a record of the probe
+  KInt32 score = -1, galleryIndex = -1;
+  KInt32 comparedCount = 0;  // records of the gallery that it goes with
+};
+
+// Holds each record of the probe against the gallery's that it goes with, and keeps the best.
 template <class AreCompatible, class Compare>
-KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, bool normalizesScore,
-                       AreCompatible areCompatible, Compare compare,
-                       const KListOf<KRef<KFMatchingDetails>>* pDetails, KInt32* pScore) {
+KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, AreCompatible areCompatible, Compare compare,
+                       const KListOf<KRef<KFMatchingDetails>>* pDetails, KListOf<KMBestMatch>* pMatches) {
   KRef<KFMatchingDetails> details;
   if (pDetails) K_TRY(KCreate(details.Out()));
-  KInt64 sum = 0;
-  KInt32 usedCount = 0;
+  K_TRY(pMatches->Clear());
   for (KInt32 p = 0; p < probeCount; p++) {
-    KInt32 best = -1, comparedCount = 0;
+    KMBestMatch best;
     for (KInt32 g = 0; g < galleryCount; g++) {
       if (!areCompatible(p, g)) continue;
       KInt32 score;
       K_TRY(compare(p, g, static_cast<HKFMatchingDetails>(details), &score));
-      comparedCount++;
-      if (score <= best) continue;  // the first of equals stays
-      best = score;
+      best.comparedCount++;
+      if (score <= best.score) continue;  // the first of equals stays
+      best.score = score;
+      best.galleryIndex = g;
       if (!pDetails) continue;
       details->galleryIndex = g;
       std::swap((*pDetails)[p], details);
     }
-    if (comparedCount == 0) continue;
-    usedCount++;
-    sum += normalizesScore ? KMBestOfScore(comparedCount, best) : best;
+    K_TRY(pMatches->Add(best));
   }
-  const KInt32 total = KInt32(std::min<KInt64>(sum, K_INT_MAX));
-  *pScore = normalizesScore ? KMNormalizeCountScore(usedCount, total) : total;
   return 0;
 }
+
+// The best matches of all records together are the score.
+KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore);

@@ -35,11 +35,30 @@ struct Line {  // a row or a column
 
 KInt32 Clamp(KInt64 sum) { return KInt32(std::min<KInt64>(sum, K_INT_MAX)); }
 
+struct Evidence {  // several scores that make one
+  KInt32 count, best, sum;
+
+  auto operator<=>(const Evidence&) const = default;
+};
+
+// Combining takes long. Evidence isn't looked at when other scores, as many, have as high a best and sum.
+KInt32 BestEvidence(std::vector<Evidence> all) {
+  std::ranges::sort(all, std::greater());
+  KInt32 score = 0;
+  Evidence last{};
+  for (const Evidence& e : all) {
+    if (e.count == last.count && e.sum <= last.sum) continue;
+    score = std::max(score, KMCombineScores(e.count, e.best, e.sum));
+    last = e;
+  }
+  return score;
+}
+
 KInt32 BestLine(const std::vector<Line>& lines) {
-  KInt32 best = 0;
+  std::vector<Evidence> all;
   for (const Line& line : lines)
-    if (line.count > 0) best = std::max(best, KMCombineScores(line.count, line.best, Clamp(line.sum)));
-  return KMBestOfScore(KInt32(lines.size()), best);
+    if (line.count > 0) all.push_back({line.count, line.best, Clamp(line.sum)});
+  return KMBestOfScore(KInt32(lines.size()), BestEvidence(std::move(all)));
 }
 
 // Each record with the one that is most like it. As many pairs could have been chosen in many ways.
@@ -152,15 +171,17 @@ KResult KMNormalizeScoreMatrix(KInt32 probeCount, KInt32 galleryCount, const KIn
       rows[KSizeType(r)].Add(score, c);
       columns[KSizeType(c)].Add(score, r);
     }
-  KInt32 score = std::max({BestLine(rows), BestLine(columns), MutualPairs(rows, columns)});
+  std::vector<Evidence> crosses;  // of a row and a column
   for (KInt32 r = 0; r < probeCount; r++)
     for (KInt32 c = 0; c < galleryCount; c++) {
       const KInt32 own = arScores[KSSizeType(r) * galleryCount + c];
       if (own <= 0) continue;
       const Line &row = rows[KSizeType(r)], &column = columns[KSizeType(c)];
-      score = std::max(score, KMCombineScores(row.count + column.count - 1, std::max(row.best, column.best),
-                                              Clamp(row.sum + column.sum - own)));
+      crosses.push_back(
+          {row.count + column.count - 1, std::max(row.best, column.best), Clamp(row.sum + column.sum - own)});
     }
+  KInt32 score = std::max(
+      {BestLine(rows), BestLine(columns), MutualPairs(rows, columns), BestEvidence(std::move(crosses))});
   const auto hasScore = [](const Line& line) { return line.count > 0; };
   const auto hasSeveral = [](const Line& line) { return line.count > 1; };
   const KInt32 rowCount = KInt32(std::ranges::count_if(rows, hasScore)),

@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "biometrics/model/KFTemplate.h"
+
 namespace {
 
 constexpr KSizeType blockSize = KfmGalleryGroup::blockLength * sizeof(KfmStoredRecord);
@@ -32,6 +34,26 @@ KResult RemoveLast(KfmGalleryGroup& group) {
   return KMemoryVirtualFree(pBlock, blockSize);
 }
 
+KResult Append(KfmGalleryStore& store, KfmGalleryRecord& record, KInt32 recordId) {
+  const KInt32 position = record.header.position;
+  const ExclusiveUse use(store);
+  KfmGalleryGroup& group = store.groups[position];
+  if (group.count >= group.maxCount) return KErrorReportW(keOverflow);
+  const auto [place, isNew] = store.places.insert({recordId, {position, group.count}});
+  K_VALID(isNew, recordId);
+  if (group.count % group.blockLength == 0) {
+    void* pBlock = nullptr;
+    if (const KResult result = KMemoryVirtualAlloc(blockSize, &pBlock); result < 0) {
+      store.places.erase(place);
+      return result;
+    }
+    group.blocks.push_back(static_cast<KfmStoredRecord*>(pBlock));
+  }
+  store.dataSize += record.dataSize;
+  new (&group[group.count++]) KfmStoredRecord{std::move(record), recordId};
+  return 0;
+}
+
 }  // namespace
 
 KfmGalleryStore::~KfmGalleryStore() {
@@ -41,27 +63,13 @@ KfmGalleryStore::~KfmGalleryStore() {
   lock.Dispose();
 }
 
-KResult KfmGalleryStoreAdd(KfmGalleryStore* pStore, KfmGalleryRecord* pRecord, KInt32 recordId) {
+KResult KfmGalleryStoreAdd(KfmGalleryStore* pStore, KfmGalleryRecord* pRecord, KInt32 recordsInTemplate,
+                           KInt32 recordId) {
   K_NOT_NULL(pStore);
   K_NOT_NULL(pRecord);
-  const KInt32 position = pRecord->header.position;
-  K_VALID(position < KfmTurboHeader::positionCount, pRecord);
-  const ExclusiveUse use(*pStore);
-  KfmGalleryGroup& group = pStore->groups[position];
-  if (group.count >= group.maxCount) return KErrorReportW(keOverflow);
-  const auto [place, isNew] = pStore->places.insert({recordId, {position, group.count}});
-  K_VALID(isNew, recordId);
-  if (group.count % group.blockLength == 0) {
-    void* pBlock = nullptr;
-    if (const KResult result = KMemoryVirtualAlloc(blockSize, &pBlock); result < 0) {
-      pStore->places.erase(place);
-      return result;
-    }
-    group.blocks.push_back(static_cast<KfmStoredRecord*>(pBlock));
-  }
-  pStore->dataSize += pRecord->dataSize;
-  new (&group[group.count++]) KfmStoredRecord{std::move(*pRecord), recordId};
-  return 0;
+  K_IN_RANGE(recordsInTemplate, 1, kftMaxRecordCount);
+  K_VALID(pRecord->header.position < KfmTurboHeader::positionCount, pRecord);
+  return Append(*pStore, *pRecord, recordId);
 }
 
 KResult KfmGalleryStoreRemove(KfmGalleryStore* pStore, KInt32 recordId, KInt32* pMinutiaCount) {
@@ -128,7 +136,8 @@ KResult KfmGalleryStoreGetStatistics(const KfmGalleryStore* pStore, KfmGallerySt
 
 KResult KfmGalleryStoreAddFrom(KfmGalleryStore* pStore, const KfmGalleryStore* pExternalStore,
                                KInt32 recordId, KInt32 newRecordId) {
+  K_NOT_NULL(pStore);
   KfmGalleryRecord copy;  // one lock at a time: others may copy the other way
   K_TRY(KfmGalleryStoreGet(pExternalStore, recordId, &copy));
-  return KfmGalleryStoreAdd(pStore, &copy, newRecordId);
+  return Append(*pStore, copy, newRecordId);
 }

@@ -49,8 +49,10 @@ struct KfmGalleryStore {
   KfmGalleryStore& operator=(const KfmGalleryStore&) = delete;
 };
 
-// Ids that are there already are refused. The store takes the record's data.
-KResult KfmGalleryStoreAdd(KfmGalleryStore* pStore, KfmGalleryRecord* pRecord, KInt32 recordId);
+// Ids that are there already are refused, and templates with more records than one can have. The store takes
+// the record's data.
+KResult KfmGalleryStoreAdd(KfmGalleryStore* pStore, KfmGalleryRecord* pRecord, KInt32 recordsInTemplate,
+                           KInt32 recordId);
 KResult KfmGalleryStoreRemove(KfmGalleryStore* pStore, KInt32 recordId, KInt32* pMinutiaCount = nullptr);
 KResult KfmGalleryStoreChangeId(KfmGalleryStore* pStore, KInt32 recordId, KInt32 newRecordId);
 KResult KfmGalleryStoreGet(const KfmGalleryStore* pStore, KInt32 recordId, KfmGalleryRecord* pRecord);

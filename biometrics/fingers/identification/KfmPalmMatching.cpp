@@ -8,9 +8,16 @@
 
 namespace {
 
+constexpr KUInt16 palmFeatures = 256;  // the version of such a block
+
 constexpr KMScoreCurve curve{{7, 101, 216, 245},
                              {0.0018461169674992561, 19.66347312927246, 68.09741973876953, 80.56896209716797},
                              -0.0025597894564270973};
+
+KUInt8 AdjustQuality(KInt32 quality, KInt32 neighborCount) {
+  constexpr KInt32 usualCount = 6, maxQuality = 100;
+  return KUInt8(std::min(maxQuality, (quality + quality * neighborCount / usualCount) / 2));
+}
 
 KfmPalmMinutia Convert(const KFSubRecord& subRecord, KInt32 i) {
   const KFMinutia& minutia = subRecord.minutiae[i];
@@ -22,6 +29,7 @@ KfmPalmMinutia Convert(const KFSubRecord& subRecord, KInt32 i) {
   m.g = minutia.g;
   m.curvature = minutia.curvature;
   m.angle = minutia.angle;
+  KInt32 neighborCount = 0;
   for (KInt32 k = 0; k < kfmSectorCount; k++) {
     const KInt32 neighbor = KFNeighborIndex(subRecord.neighbors[i].slots[k].index);
     if (neighbor < 0 || neighbor >= subRecord.minutiae.count) continue;
@@ -29,7 +37,9 @@ KfmPalmMinutia Convert(const KFSubRecord& subRecord, KInt32 i) {
     if (!relation.AreNeighbors()) continue;
     m.distances[k] = relation.distance;
     m.opposites[k] = relation.opposite;
+    neighborCount++;
   }
+  m.quality = AdjustQuality(minutia.quality, neighborCount);
   return m;
 }
 
@@ -177,7 +187,7 @@ KResult KfmPalmRecordFromRecord(HKFRecord hRecord, KfmPalmRecord* pPalmRecord) {
   K_TRY(KFRecordSetRidgeCountsType(hRecord, KFRidgeCountsType::EightNeighborsWithIndexes));
   K_TRY(KFSubRecordUpdate(subRecord));
   pPalmRecord->position = hRecord->position;
-  pPalmRecord->quality = std::min<KUInt8>(100, hRecord->quality);
+  K_TRY(pPalmRecord->Load(*hRecord, palmFeatures));
   K_TRY(pPalmRecord->minutiae.SetCount(minutiaCount));
   for (KInt32 i = 0; i < minutiaCount; i++) pPalmRecord->minutiae[i] = Convert(*subRecord, i);
   return 0;

@@ -8,7 +8,9 @@ inline constexpr KInt32 kfmMaxPalmMinutiaCount = 65535;
 
 struct KfmPalmMinutia {
   KUInt32 x : 14, y : 14, type : 2;
-  KUInt8 g, curvature, angle;        // the first two 255: unknown
+  KUInt8 g, curvature;  // 255: unknown
+  KUInt8 quality;       // at most 100; the less, the fewer neighbours bear it out
+  KUInt8 angle;
   KUInt8 distances[kfmSectorCount];  // to the nearest minutia of each sector; 0: none
   KUInt8 opposites[kfmSectorCount];  // in which that one sees it
 
@@ -16,9 +18,8 @@ struct KfmPalmMinutia {
 };
 static_assert(sizeof(KfmPalmMinutia) == 24);
 
-struct KfmPalmRecord {  // as a gallery keeps it
+struct KfmPalmRecord : KfmPrintHeader {  // as a gallery keeps it
   KFPosition position = KFPosition::UnknownPalm;
-  KUInt8 quality = 100;  // at most 100
   KListOf<KfmPalmMinutia> minutiae;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "biometrics/fingers/identification/KMScores.h"
 
@@ -54,8 +55,14 @@ struct Limits {  // between which the other sub-records are looked at, too
 class RecordMatching {
  public:
   RecordMatching(KfmMatchingData& d, const KFMatchingParams& p, const KfmTurboData& probeData,
-                 const KfmGalleryRecord& g, KInt32 count, KFMatchingDetails* pD)
-      : data(d), params(p), probe(probeData), gallery(g), fingerCount(count), pDetails(pD) {
+                 const KfmGalleryRecord& g, KInt32 count, KFMatchingDetails* pD, bool rebuilds)
+      : data(d),
+        params(p),
+        probe(probeData),
+        gallery(g),
+        fingerCount(count),
+        pDetails(pD),
+        rebuildsNeighbors(rebuilds) {
     const KfmTurboHeader &a = probe.record, &b = gallery.header;
     isIso = params.useIsoMatchingMode || a.isIso || b.isIso;
     areSynthetic = a.isSynthetic && b.isSynthetic;
@@ -81,6 +88,7 @@ class RecordMatching {
   const KfmGalleryRecord& gallery;
   KInt32 fingerCount;
   KFMatchingDetails* pDetails;
+  bool rebuildsNeighbors;
   bool isIso, areSynthetic, haveAll, haveInverted, usesRidgeCounts;
   KInt32 rotation = kfmUnknownRotation;
 };
@@ -101,10 +109,25 @@ Limits RecordMatching::GetLimits() const {
           areSynthetic ? 30.0 : params.subRecordInvertedThreshold};
 }
 
+// The probe itself is read only: others may be comparing it.
+std::unique_ptr<KfmTurboSubRecord> RebuildNeighbors(const KfmTurboRecord& record, KInt32 subRecord) {
+  const std::span<const KfmTurboMinutia> own = record.Minutiae(subRecord);
+  std::vector<KfmTurboMinutia> minutiae(own.begin(), own.end());
+  KfmComputeSectorNeighbors(minutiae);
+  auto rebuilt = std::make_unique<KfmTurboSubRecord>();
+  rebuilt->Build(minutiae, record.subRecords[subRecord].quality);
+  return rebuilt;
+}
+
 KResult RecordMatching::MatchSubRecord(KInt32 subRecord, bool isIsoPart, bool isFirst, double* pScore) {
   gallery.Expand(subRecord, &data.gallery);
+  std::unique_ptr<KfmTurboSubRecord> rebuilt;
+  if (rebuildsNeighbors) {
+    data.gallery.RebuildNeighbors();
+    rebuilt = RebuildNeighbors(probe.record, subRecord);
+  }
   const bool isDescribed = pDetails && (subRecord == 0 || params.fillFullMatchingDetails);
-  KfmComparison comparison{.probe = probe.subRecords[subRecord],
+  KfmComparison comparison{.probe = rebuilt ? *rebuilt : probe.subRecords[subRecord],
                            .gallery = data.gallery,
                            .subRecordIndex = subRecord,
                            .probeQuality = probe.record.quality,
@@ -177,13 +200,13 @@ KResult RecordMatching::MatchMinutiae(double* pScore) {
 
 KResult KfmMatchTurboRecord(KfmMatchingData& data, const KFMatchingParams& params, const KfmTurboData& probe,
                             const KfmGalleryRecord& gallery, KInt32 totalFingersMatchCount,
-                            KFMatchingDetails* pDetails, KInt32* pScore) {
+                            KFMatchingDetails* pDetails, KInt32* pScore, bool rebuildsNeighbors) {
   K_NOT_NULL(pScore);
   *pScore = 0;
   if (pDetails) K_TRY(pDetails->Reset());
   if (totalFingersMatchCount < 1) return KErrorReportW(keFailed, u"totalFingersMatchCount < 1");
   if (gallery.header.subRecords[0].count == 0 || probe.record.subRecords[0].count == 0) return 0;
-  RecordMatching matching(data, params, probe, gallery, totalFingersMatchCount, pDetails);
+  RecordMatching matching(data, params, probe, gallery, totalFingersMatchCount, pDetails, rebuildsNeighbors);
   const bool hasFeatures = params.useBnfMatching && probe.record.hasFeatures && gallery.header.hasFeatures;
   const double likeness = hasFeatures ? matching.MatchFeatures() : 0;
   const bool hasMinutiae = params.useMinutiaeMatching && (likeness < params.boostGenuineSpeedTresholdPropB ||

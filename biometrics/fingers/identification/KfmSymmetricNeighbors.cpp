@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace {
 
@@ -254,6 +255,22 @@ void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8
     }
     std::ranges::copy(m.ridgeCounts, neighbors[i].ridgeCounts);
   }
+}
+
+void KfmGallerySubRecord::RebuildNeighbors() {
+  KfmTurboMinutia whole[kfmMaxMinutiaCount];
+  for (KInt32 i = 0; i < count; i++) {
+    const KfmPoint& p = points[i];
+    whole[i] = {{p.x, p.y, p.type, p.angle, gs[i], curvatures[i], 0, 0}, {}, {}, {}};
+  }
+  const std::span<KfmTurboMinutia> minutiae(whole, KSizeType(count));
+  KfmComputeSectorNeighbors(minutiae);
+  const std::vector<KfmNeighborRecord> before(neighbors, neighbors + count);
+  Load(minutiae, quality);
+  for (KInt32 i = 0; i < count; i++)
+    for (KInt32 k = 0; k < kfmSectorCount; k++)
+      if (neighbors[i].Has(k) && neighbors[i].IsSame(k, before[KSizeType(i)]))
+        neighbors[i].ridgeCounts[k] = before[KSizeType(i)].ridgeCounts[k];
 }
 
 void KfmExpandSubRecord(std::span<const KfmCompactMinutia> minutiae, const KUInt8* pStream,

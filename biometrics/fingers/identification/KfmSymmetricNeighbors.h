@@ -17,6 +17,10 @@ struct KfmNeighborRecord {             // of a minutia, as seen by it
   KUInt8 ridgeCounts[kfmSectorCount];
 
   bool Has(KInt32 slot) const { return distances[slot] != 0; }
+  bool IsSame(KInt32 slot, const KfmNeighborRecord& other) const {
+    return distances[slot] == other.distances[slot] && directions[slot] == other.directions[slot] &&
+           opposites[slot] == other.opposites[slot];
+  }
   void Set(KInt32 slot, KUInt8 distance, KUInt8 direction, KUInt8 opposite) {
     distances[slot] = distance;
     directions[slot] = direction;
@@ -32,6 +36,7 @@ struct KfmGallerySubRecord {  // minutiae in their own order, for a comparison
   KfmNeighborRecord neighbors[kfmMaxMinutiaCount];
 
   void Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality);
+  void RebuildNeighbors();  // from the places; ridge counts stay where the neighbour does
 };
 
 // Marks the minutiae with what is stored of each. Nothing makes no bytes.

@@ -33,17 +33,6 @@ void LoadPositions(const KFRecord& record, KfmTurboHeader& header) {
     }
 }
 
-KResult LoadFeatures(const KFRecord& record, KfmTurboHeader& header) {
-  header.hasFeatures = false;
-  for (const KFFeatureBlock& block : record.featureBlocks) {
-    if (block.version != fingerFeatures) continue;
-    if (block.size != header.featuresSize) return KErrorReportW(keFailed);
-    std::ranges::copy(KFRecordFeatureData(record, block), header.features);
-    header.hasFeatures = true;
-  }
-  return 0;
-}
-
 // How the extra sub-records of older generators differ from today's.
 struct Adjustment {
   KUInt8 turn = 0;
@@ -68,7 +57,8 @@ KfmTurboMinutia Convert(const KFMinutia& minutia, const KFNeighbors& entry, KInt
   m.type = KUInt32(minutia.type);
   m.angle = KUInt8(minutia.angle + adjustment.turn);
   m.curvature = isIso ? 255 : minutia.curvature;
-  m.g = isIso ? 255 : KUInt8(std::min(255, minutia.g * adjustment.gPercent / 100));
+  const bool hasG = !isIso && minutia.g != 255;
+  m.g = hasG ? KUInt8(std::min(255, minutia.g * adjustment.gPercent / 100)) : KUInt8(255);
   for (KInt32 k = 0; k < kfmSectorCount; k++) {
     const KFMinutiaNeighbor& slot = entry.slots[k];
     const KInt32 index = KFNeighborIndex(slot.index);
@@ -86,9 +76,12 @@ KResult AddSubRecord(HKFSubRecord pSubRecord, KfmConversion conversion, Adjustme
   const KInt32 minutiaCount = pSubRecord->minutiae.count;
   K_IN_RANGE(minutiaCount, 0, kfmMaxMinutiaCount);
   record.subRecords[index] = {KUInt8(minutiaCount), conversion.isIso ? KUInt8(255) : pSubRecord->kind};
-  for (KInt32 i = 0; i < minutiaCount; i++)
-    K_TRY(record.minutiae.Add(Convert(pSubRecord->minutiae[i], pSubRecord->neighbors[i], minutiaCount,
-                                      conversion.isIso, adjustment)));
+  for (KInt32 i = 0; i < minutiaCount; i++) {
+    const KFMinutia& minutia = pSubRecord->minutiae[i];
+    K_TRY(record.minutiae.Add(
+        Convert(minutia, pSubRecord->neighbors[i], minutiaCount, conversion.isIso, adjustment)));
+    record.qualityCounts[KSizeType(index)][std::min<KSizeType>(record.maxMinutiaQuality, minutia.quality)]++;
+  }
   if (!conversion.keepsNeighbors) KfmComputeSectorNeighbors(record.Minutiae(index));
   return 0;
 }
@@ -113,6 +106,22 @@ bool PointsBack(const KfmTurboMinutia& minutia, const KfmTurboMinutia& neighbor)
 }
 
 }  // namespace
+
+KResult KfmPrintHeader::Load(const KFRecord& record, KUInt16 featuresVersion) {
+  quality = std::min<KUInt8>(100, record.quality);
+  width = record.width;
+  height = record.height;
+  horzResolution = record.horzResolution;
+  vertResolution = record.vertResolution;
+  hasFeatures = false;
+  for (const KFFeatureBlock& block : record.featureBlocks) {
+    if (block.version != featuresVersion) continue;
+    if (block.size != featuresSize) return KErrorReportW(keFailed);
+    std::ranges::copy(KFRecordFeatureData(record, block), features);
+    hasFeatures = true;
+  }
+  return 0;
+}
 
 void KfmComputeSectorNeighbors(std::span<KfmTurboMinutia> minutiae) {
   for (KfmTurboMinutia& m : minutiae) {
@@ -149,6 +158,7 @@ KResult KfmTurboRecordFromRecord(const KFMatchingParams& params, HKFRecord pReco
   KfmTurboRecord& turbo = *pTurboRecord;
   static_cast<KfmTurboHeader&>(turbo) = {};
   K_TRY(turbo.minutiae.Clear());
+  turbo.qualityCounts = {};
   const bool isForced = conversion.isIso;
   const auto lacks = [&](KFMinutiaFormat part) { return !KHas(record->minutiaFormat, part); };
   conversion.isIso |=
@@ -172,12 +182,12 @@ KResult KfmTurboRecordFromRecord(const KFMatchingParams& params, HKFRecord pReco
       turbo.isSynthetic = true;
     }
   }
-  turbo.quality = std::min<KUInt8>(100, record->quality);
+  K_TRY(turbo.Load(*record, fingerFeatures));
   turbo.productType = record->cbeffProductType;
   LoadPositions(*record, turbo);
   for (KInt32 i = 0; i < KFRecord::subRecordCount; i++)
     if (record->Has(i))
       K_TRY(AddSubRecord(record->subRecords[i], conversion, AdjustmentOf(params, turbo.productType, i), turbo,
                          i));
-  return LoadFeatures(*record, turbo);
+  return 0;
 }

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <array>
+
 #include "biometrics/fingers/identification/KMatchingParams.h"
 #include "biometrics/model/KFRecord.h"
 
@@ -29,19 +31,27 @@ struct KfmTurboMinutia : KfmCompactMinutia {
 };
 static_assert(sizeof(KfmTurboMinutia) == 32);
 
-struct KfmTurboHeader {  // what is known of a record beside its minutiae
-  static constexpr KInt32 positionCount = 14, featuresSize = 128;
+struct KfmPrintHeader {  // what is known of any print beside its minutiae
+  static constexpr KInt32 featuresSize = 128;
+
+  KUInt8 quality = 100;                                                   // at most 100
+  KUInt16 width = 0, height = 0, horzResolution = 0, vertResolution = 0;  // as the record has them
+  bool hasFeatures = false;
+  KUInt8 features[featuresSize];  // values of 4 bits; byte i has value i and, above it, value i + 128
+
+  KResult Load(const KFRecord& record, KUInt16 featuresVersion);
+};
+
+struct KfmTurboHeader : KfmPrintHeader {
+  static constexpr KInt32 positionCount = 14;
 
   KUInt8 position = 0;            // or 11 to 13: one of the right hand's fingers, of the left hand's, a thumb
-  KUInt8 quality = 100;           // at most 100
   KUInt16 positionMask = 0xFFFF;  // bit p: it may be a print of position p
   KUInt16 productType = 0;
   bool hasInverted = false;  // one extra sub-record, or all
   bool hasAll = false;       // five extra sub-records
   bool isSynthetic = false;  // they were made from the main one
   bool isIso = false;        // neither curvatures nor G nor ridge counts
-  bool hasFeatures = false;
-  KUInt8 features[featuresSize];  // values of 4 bits; byte i has value i and, above it, value i + 128
   struct SubRecord {
     KUInt8 count = 0;
     KUInt8 quality = 255;
@@ -55,7 +65,11 @@ struct KfmTurboHeader {  // what is known of a record beside its minutiae
 };
 
 struct KfmTurboRecord : KfmTurboHeader {
+  static constexpr KInt32 maxMinutiaQuality = 100;
+
   KListOf<KfmTurboMinutia> minutiae;  // of all sub-records, in their order
+  // How many minutiae of each sub-record have each quality.
+  std::array<std::array<KUInt8, maxMinutiaQuality + 1>, KFRecord::subRecordCount> qualityCounts = {};
 
   std::span<KfmTurboMinutia> Minutiae(KInt32 subRecord) const {
     return minutiae.Span().subspan(KSizeType(MinutiaCount(subRecord)), subRecords[subRecord].count);

@@ -141,6 +141,10 @@ TEST(KMCoreTest, PreparedTemplatesGiveTheSameScore) {
   }
   EXPECT_GT(scores[0], 48);
   EXPECT_EQ(scores[0], scores[1]);
+  const Bytes other = Store({Finger(2, KFPosition::RightThumb)});
+  K_OK(KMCorePrepare(core, params, other.data(), other.size(), &prepared));  // is of somebody else
+  K_OK(KMCoreIdentifyStart(&core, params, stored.data(), stored.size(), prepared.get(), nullptr));
+  EXPECT_EQ(Next(core, gallery), scores[0]);
 }
 
 TEST(KMCoreTest, FusesModalities) {

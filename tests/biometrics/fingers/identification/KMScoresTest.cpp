@@ -1,6 +1,7 @@
 #include "biometrics/fingers/identification/KMScores.h"
 
 #include <cmath>
+#include <random>
 
 #include "tests/KTest.h"
 
@@ -40,6 +41,24 @@ TEST(KMScoresTest, AMatrixIsWorthItsBestEvidence) {
                all = normalize(3, 3, {80, 0, 0, 0, 80, 0, 0, 0, 80});
   EXPECT_GT(one, 50);
   EXPECT_GT(all, one);
+  std::mt19937 random(1);
+  for (KInt32 n = 0; n < 20; n++) {  // no score with those of its row and column is worth more
+    constexpr KInt32 columns = 30;
+    std::vector<KInt32> scores(2 * columns);
+    for (KInt32& s : scores) s = KInt32(random() % 50) - 5;
+    const KInt32 found = normalize(2, columns, scores);
+    for (KInt32 i = 0; i < 2 * columns; i++) {
+      KInt32 count = 0, best = 0, sum = 0;
+      for (KInt32 j = 0; j < 2 * columns; j++) {
+        const KInt32 other = scores[KSizeType(j)];
+        if (other < 0 || (i / columns != j / columns && i % columns != j % columns)) continue;
+        count++;
+        best = std::max(best, other);
+        sum += other;
+      }
+      if (scores[KSizeType(i)] > 0) EXPECT_GE(found + 1, KMCombineScores(count, best, sum));  // rounded
+    }
+  }
   K_FAILS("-12 probeCount is out of range (probeCount)", KMNormalizeScoreMatrix(65536, 1, &score, &score));
   K_FAILS("-11 arScores is NULL (arScores)", KMNormalizeScoreMatrix(1, 1, nullptr, &score));
 }

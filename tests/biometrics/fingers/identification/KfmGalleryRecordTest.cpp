@@ -111,6 +111,22 @@ TEST(KfmTurboRecordTest, KnowsWhichFingerItMayBe) {
   check(KFPosition::Unknown, {}, 0, 0xFFFF);
 }
 
+TEST(KfmTurboRecordTest, TellsSizeAndQualities) {
+  const KRef<KFRecord> record = KfmTestRecord(1, 5, KFSubRecordTypes::Inverted);
+  record->horzResolution = 197;
+  const KUInt8 qualities[] = {0, 70, 70, 100, 228};  // the last one is marked
+  for (KInt32 i = 0; i < 5; i++) record->subRecords[1]->minutiae[i].quality = qualities[i];
+  const KfmTurboRecord turbo = Convert(record);
+  EXPECT_EQ(turbo.width, record->width);
+  EXPECT_EQ(turbo.height, record->height);
+  EXPECT_EQ(turbo.horzResolution, 197);
+  EXPECT_EQ(turbo.vertResolution, record->vertResolution);
+  EXPECT_EQ(turbo.qualityCounts[1][0], 1);
+  EXPECT_EQ(turbo.qualityCounts[1][70], 2);
+  EXPECT_EQ(turbo.qualityCounts[1][100], 2);
+  EXPECT_EQ(turbo.qualityCounts[2][0], 0);
+}
+
 TEST(KfmTurboRecordTest, RefusesWhatCannotBeCompared) {
   KfmTurboRecord turbo;
   KRef<KFRecord> record = KfmTestRecord(1, 5);

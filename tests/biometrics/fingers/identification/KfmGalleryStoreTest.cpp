@@ -29,7 +29,7 @@ std::unique_ptr<KfmTurboData> Probe(const KRef<KFRecord>& record, KFPosition pos
 // Records with the number of minutiae that their id says.
 KResult AddSmall(KfmGalleryStore& store, KInt32 id) {
   KfmGalleryRecord record = Prepare(KfmTestRecord(KUInt32(id), 1 + id % 5, KFSubRecordTypes::None));
-  return KfmGalleryStoreAdd(&store, &record, id);
+  return KfmGalleryStoreAdd(&store, &record, 1, id);
 }
 
 std::vector<KInt32> Identify(const KfmGalleryStore& store, const KfmTurboData& probe, KInt32 maxCount = 10) {
@@ -73,8 +73,10 @@ TEST(KfmGalleryStoreTest, KeepsRecordsUnderTheirIds) {
     }
   K_OK(KfmGalleryStoreGetStatistics(&store, &statistics));
   EXPECT_EQ(statistics.byteCount, 0);
+  K_FAILS("-12 recordsInTemplate is out of range (recordsInTemplate)",
+          KfmGalleryStoreAdd(&store, &record, 256, 1));
   record.header.position = 14;
-  K_FAILS("-10 pRecord is invalid (pRecord)", KfmGalleryStoreAdd(&store, &record, 1));
+  K_FAILS("-10 pRecord is invalid (pRecord)", KfmGalleryStoreAdd(&store, &record, 1, 1));
 }
 
 TEST(KfmGalleryStoreTest, ASearchFindsTheRightOne) {
@@ -83,7 +85,7 @@ TEST(KfmGalleryStoreTest, ASearchFindsTheRightOne) {
   for (KInt32 id = 0; id < 300; id++) {
     records.push_back(KfmTestRecord(KUInt32(id), 30));
     KfmGalleryRecord record = Prepare(records.back(), KFPosition(id % 11));
-    K_OK(KfmGalleryStoreAdd(&store, &record, id));
+    K_OK(KfmGalleryStoreAdd(&store, &record, 1, id));
   }
   for (const KInt32 id : {0, 100, 299}) {
     const KRef<KFRecord> impression = KfmTestImpression(*records[KSizeType(id)], 8, 5, 5);
@@ -93,7 +95,7 @@ TEST(KfmGalleryStoreTest, ASearchFindsTheRightOne) {
     EXPECT_EQ(Identify(store, *Probe(impression, KFPosition(id % 11 % 10 + 1))).size(), id % 11 == 0);
   }
   KfmGalleryRecord copy = Prepare(records[100]);
-  K_OK(KfmGalleryStoreAdd(&store, &copy, 50000));
+  K_OK(KfmGalleryStoreAdd(&store, &copy, 1, 50000));
   const auto probe = Probe(KfmTestImpression(*records[100], 8, 5, 5));
   EXPECT_EQ(Identify(store, *probe), (std::vector{100, 50000}));
   EXPECT_EQ(Identify(store, *probe, 1), std::vector{100});
@@ -106,7 +108,7 @@ TEST(KfmGalleryStoreTest, SearchesGoOnWhileRecordsComeAndGo) {
   const KRef<KFRecord> wanted = KfmTestRecord(1, 30, KFSubRecordTypes::None);
   for (KInt32 id = 0; id < 600; id++) K_OK(AddSmall(store, id));
   KfmGalleryRecord record = Prepare(wanted);
-  K_OK(KfmGalleryStoreAdd(&store, &record, wantedId));  // the last: it moves again and again
+  K_OK(KfmGalleryStoreAdd(&store, &record, 1, wantedId));  // the last: it moves again and again
   const auto probe = Probe(KfmTestImpression(*wanted, 8, 5, 5));
   std::atomic<bool> isOver = false;
   std::thread changer([&] {

@@ -1,6 +1,8 @@
 #include "biometrics/fingers/identification/KfmPalmMatching.h"
 
 #include "biometrics/fingers/identification/KMCore.h"
+#include "biometrics/fingers/identification/KMPalmBatch.h"
+#include "biometrics/model/KFRecordQuality.h"
 #include "tests/biometrics/fingers/identification/KfmTestRecords.h"
 
 namespace {
@@ -79,6 +81,58 @@ TEST(KfmPalmMatchingTest, OnlyMinutiaeOfOneTypeArePairedWhenAsked) {
     m.type = m.type == KFMinutiaType::End ? KFMinutiaType::Bifurcation : KFMinutiaType::End;
   EXPECT_GT(Match(palm, exchanged), 48);
   EXPECT_LT(Match(palm, exchanged, {.matchMinutiaeWithSameTypeOnly = true}), 20);
+}
+
+TEST(KfmPalmMatchingTest, MinutiaeWithFewNeighboursAreOfLessQuality) {
+  const KRef<KFRecord> palm = NewRecord(true);
+  palm->ridgeCountsType = KFRidgeCountsType::EightNeighborsWithIndexes;
+  palm->position = KFPosition::RightFullPalm;
+  constexpr KUInt16 places[][2] = {{1000, 1000}, {1050, 1010}, {1010, 1050}, {950, 1010}, {3000, 3000}};
+  for (const auto [x, y] : places) K_OK(palm->subRecords[0]->Add({.x = x, .y = y, .quality = 60}));
+  K_OK(KFSubRecordResetMinutiaNeighbors(palm->subRecords[0], true));
+  KfmPalmRecord record;
+  K_OK(KfmPalmRecordFromRecord(palm, &record));
+  EXPECT_EQ(record.minutiae[0].quality, 45);  // three neighbours
+  EXPECT_EQ(record.minutiae[4].quality, 30);  // none
+  const KUInt8 features[128] = {0x52};
+  K_OK(KFRecordAddFeatureBlock(palm, 256, 0, features));
+  K_OK(KfmPalmRecordFromRecord(palm, &record));
+  EXPECT_TRUE(record.hasFeatures);
+  K_OK(KFRecordAddFeatureBlock(palm, 256, 0, std::span(features).first(127)));
+  EXPECT_EQ(KfmPalmRecordFromRecord(palm, &record).code, keFailed);
+}
+
+TEST(KMPalmBatchTest, FindsTheBestPalmOfEachProbe) {
+  const KRef<KFRecord> right = Palm(1, 200), left = Palm(2, 200, KFPosition::LeftFullPalm);
+  std::vector<KfmPalmRecord> gallery;
+  for (const KRef<KFRecord>& palm : {Palm(3, 200), Again(left), Again(right)})
+    K_OK(KfmPalmRecordFromRecord(palm, &gallery.emplace_back()));
+  std::vector<KfmPalmData> probes;
+  for (const KRef<KFRecord>& palm : {right, left, Palm(4, 200, KFPosition::RightWritersPalm)}) {
+    KfmPalmRecord record;
+    K_OK(KfmPalmRecordFromRecord(palm, &record));
+    K_OK(KfmPalmDataPrepare({}, record, &probes.emplace_back()));
+  }
+  KListOf<KMBestMatch> matches;
+  K_OK(KMMatchPalmBatch({}, {.probes = probes, .gallery = gallery}, &matches));
+  ASSERT_EQ(matches.count, 3);
+  EXPECT_EQ(matches[0].galleryIndex, 2);
+  EXPECT_GT(matches[0].score, 48);
+  EXPECT_EQ(matches[0].comparedCount, 2);
+  EXPECT_EQ(matches[1].galleryIndex, 1);
+  EXPECT_EQ(matches[2].comparedCount, 0);
+
+  const KInt32 scores[] = {70, 500, 70, 500, 200, 500, 500, 500, 500};  // only some go together
+  KMScoreHistogram histogram;
+  const KFPalmMatchingParams params{.useFinalScoreNormalization = true, .fsnA = 2, .fsnB = 1};
+  K_OK(KMMatchPalmBatch(params,
+                        {.probes = probes, .gallery = gallery, .arScores = scores, .pHistogram = &histogram},
+                        &matches));
+  EXPECT_EQ(matches[0].galleryIndex, 0);  // the first of equals
+  EXPECT_EQ(matches[0].score, 141);
+  EXPECT_EQ(matches[1].score, 401);
+  EXPECT_EQ(histogram.counts[141], 2);
+  EXPECT_EQ(histogram.counts[255], 1);
 }
 
 TEST(KfmPalmMatchingTest, KnowsItsLimits) {

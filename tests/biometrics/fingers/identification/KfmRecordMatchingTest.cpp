@@ -10,7 +10,7 @@ struct Match {
   KRef<KFMatchingDetails> details;
 
   Match(HKFRecord hProbe, HKFRecord hGallery, const KFMatchingParams& params = {},
-        KfmConversion conversion = {}) {
+        KfmConversion conversion = {}, bool rebuildsNeighbors = false) {
     const auto data = std::make_unique<KfmMatchingData>();
     std::unique_ptr<KfmTurboData> probe;
     KfmTurboRecord turbo;
@@ -19,7 +19,7 @@ struct Match {
     EXPECT_EQ(KfmTurboRecordFromRecord(params, hGallery, conversion, &turbo), 0);
     EXPECT_EQ(KfmGalleryRecordCreate(params, turbo, &gallery), 0);
     EXPECT_EQ(KCreate(details.Out()), 0);
-    EXPECT_EQ(KfmMatchTurboRecord(*data, params, *probe, gallery, 1, details, &score), 0);
+    EXPECT_EQ(KfmMatchTurboRecord(*data, params, *probe, gallery, 1, details, &score, rebuildsNeighbors), 0);
   }
 };
 
@@ -76,6 +76,17 @@ TEST(KfmRecordMatchingTest, DetailsSayHowThePrintsLie) {
   const Match brief(impression, record);
   EXPECT_GT(brief.details->parts[0].pairs.count, 40);
   EXPECT_EQ(brief.details->parts[2].score, -1);
+}
+
+TEST(KfmRecordMatchingTest, NeighboursCanBeFoundAgain) {
+  const KRef<KFRecord> record = KfmTestRecord(1), impression = KfmTestImpression(*record, 20, 15, -10);
+  for (const KInt32 compression : {0, 7}) {
+    const KFMatchingParams params{.useNeighborSymmetryCompression = compression};
+    const KInt32 expected = Match(record, impression, params).score;
+    EXPECT_EQ(Match(record, impression, params, {}, true).score, expected);
+    EXPECT_EQ(Match(record, impression, params, {.keepsNeighbors = true}, true).score, expected);
+    EXPECT_NE(Match(record, impression, params, {.keepsNeighbors = true}).score, expected);
+  }
 }
 
 TEST(KfmRecordMatchingTest, FeatureBlocksCountBesideMinutiae) {
