@@ -180,8 +180,10 @@ KResult KMNormalizeScoreMatrix(KInt32 probeCount, KInt32 galleryCount, const KIn
       crosses.push_back(
           {row.count + column.count - 1, std::max(row.best, column.best), Clamp(row.sum + column.sum - own)});
     }
-  KInt32 score = std::max(
-      {BestLine(rows), BestLine(columns), MutualPairs(rows, columns), BestEvidence(std::move(crosses))});
+  // Among so many rows and columns some cross looks good by chance.
+  const KInt32 ofCrosses =
+      KMBestOfScore(std::min(probeCount, galleryCount), BestEvidence(std::move(crosses)));
+  KInt32 score = std::max({BestLine(rows), BestLine(columns), MutualPairs(rows, columns), ofCrosses});
   const auto hasScore = [](const Line& line) { return line.count > 0; };
   const auto hasSeveral = [](const Line& line) { return line.count > 1; };
   const KInt32 rowCount = KInt32(std::ranges::count_if(rows, hasScore)),

@@ -5,6 +5,16 @@
 
 #include "tests/KTest.h"
 
+namespace {
+
+KInt32 Normalize(KInt32 rows, KInt32 columns, const std::vector<KInt32>& scores) {
+  KInt32 score = -1;
+  EXPECT_EQ(KMNormalizeScoreMatrix(rows, columns, scores.data(), &score), 0);
+  return score;
+}
+
+}  // namespace
+
 TEST(KMScoresTest, KeepTheProbabilityOfAFalseMatch) {
   EXPECT_EQ(KMNormalizeCountScore(1, 48), 48);
   EXPECT_EQ(KMNormalizeCountScore(2, 48), 37);
@@ -28,25 +38,26 @@ TEST(KMScoresTest, KeepTheProbabilityOfAFalseMatch) {
 }
 
 TEST(KMScoresTest, AMatrixIsWorthItsBestEvidence) {
-  KInt32 score;
-  const auto normalize = [&](KInt32 rows, KInt32 columns, const std::vector<KInt32>& scores) {
-    EXPECT_EQ(KMNormalizeScoreMatrix(rows, columns, scores.data(), &score), 0);
-    return score;
-  };
-  EXPECT_EQ(normalize(1, 1, {55}), 55);
-  EXPECT_EQ(normalize(1, 1, {-1}), 0);
-  EXPECT_EQ(normalize(2, 2, {0, 0, 0, 0}), 0);
-  EXPECT_EQ(normalize(3, 3, std::vector<KInt32>(9, -1)), 0);
-  const KInt32 one = normalize(3, 3, {80, 0, 0, 0, 0, 0, 0, 0, 0}),
-               all = normalize(3, 3, {80, 0, 0, 0, 80, 0, 0, 0, 80});
+  EXPECT_EQ(Normalize(1, 1, {55}), 55);
+  EXPECT_EQ(Normalize(1, 1, {-1}), 0);
+  EXPECT_EQ(Normalize(2, 2, {0, 0, 0, 0}), 0);
+  EXPECT_EQ(Normalize(3, 3, std::vector<KInt32>(9, -1)), 0);
+  const KInt32 one = Normalize(3, 3, {80, 0, 0, 0, 0, 0, 0, 0, 0}),
+               all = Normalize(3, 3, {80, 0, 0, 0, 80, 0, 0, 0, 80});
   EXPECT_GT(one, 50);
   EXPECT_GT(all, one);
+  KInt32 score;
+  K_FAILS("-12 probeCount is out of range (probeCount)", KMNormalizeScoreMatrix(65536, 1, &score, &score));
+  K_FAILS("-11 arScores is NULL (arScores)", KMNormalizeScoreMatrix(1, 1, nullptr, &score));
+}
+
+TEST(KMScoresTest, NoScoreIsWorthMoreWithThoseOfItsRowAndColumn) {
   std::mt19937 random(1);
-  for (KInt32 n = 0; n < 20; n++) {  // no score with those of its row and column is worth more
+  for (KInt32 n = 0; n < 20; n++) {
     constexpr KInt32 columns = 30;
     std::vector<KInt32> scores(2 * columns);
     for (KInt32& s : scores) s = KInt32(random() % 50) - 5;
-    const KInt32 found = normalize(2, columns, scores);
+    const KInt32 found = Normalize(2, columns, scores);
     for (KInt32 i = 0; i < 2 * columns; i++) {
       KInt32 count = 0, best = 0, sum = 0;
       for (KInt32 j = 0; j < 2 * columns; j++) {
@@ -56,9 +67,19 @@ TEST(KMScoresTest, AMatrixIsWorthItsBestEvidence) {
         best = std::max(best, other);
         sum += other;
       }
-      if (scores[KSizeType(i)] > 0) EXPECT_GE(found + 1, KMCombineScores(count, best, sum));  // rounded
+      if (scores[KSizeType(i)] <= 0) continue;
+      EXPECT_GE(found + 1, KMBestOfScore(2, KMCombineScores(count, best, sum)));  // rounded
     }
   }
-  K_FAILS("-12 probeCount is out of range (probeCount)", KMNormalizeScoreMatrix(65536, 1, &score, &score));
-  K_FAILS("-11 arScores is NULL (arScores)", KMNormalizeScoreMatrix(1, 1, nullptr, &score));
+}
+
+TEST(KMScoresTest, AllFingersOfStrangersHardlyMatch) {
+  std::mt19937 random(1);
+  KInt32 falseCount = 0;
+  for (KInt32 n = 0; n < 2000; n++) {
+    std::vector<KInt32> scores(100);
+    for (KInt32& s : scores) s = KInt32(-10 * std::log10((double(random()) + 1) / 0x1p32));
+    falseCount += Normalize(10, 10, scores) >= 30;
+  }
+  EXPECT_LT(falseCount, 20);
 }
