@@ -40,7 +40,8 @@ KResult KFNeuralExtractTask(HKTask hTask) {
   K_TRY(GetPart(hTask, &x, &index));
   K_TRY(
       KFNeuralExtract(x->fingerImage, x->image, &x->params, x->record.Out(), x->choice.processingResolution));
-  return x->params.fastExtraction ? KResult(0) : KFExtractionAddFeatures(*x, x->record);
+  const bool isTooSmall = x->record->quality == 0;
+  return x->params.fastExtraction || isTooSmall ? KResult(0) : KFExtractionAddFeatures(*x, x->record);
 }
 
 KResult Start(HKTask hTask, KFExtraction& x) {

@@ -329,6 +329,7 @@ KResult KFUpdateRecordMinutiae(HKImage hImage, HKImage hFullImage, const KFExtra
   K_NOT_NULL(pParams);
   K_NOT_NULL(hRecord);
   K_IN_RANGE(processingResolution, kfMinResolution, kfMaxResolution);
+  K_TRY(KFRecordUpdate(hRecord));  // it may be decoded on demand
   Frame frame;
   K_TRY(MakeFrame(hImage, hFullImage, *pParams, processingResolution, &frame));
   QualitySum qualities;

@@ -150,6 +150,12 @@ TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
             KBiometricStatus::SpoofDetected);
   EXPECT_EQ(statusOf({.detectLiveness = true, .livenessConfidenceThreshold = 30}), KBiometricStatus::Ok);
 
+  for (const KUInt32 side : {1, 7, 31, 33}) {
+    const KRef<KFinger> speck = NewFinger(KFTestNewImage(side, 400, 500, 200));
+    EXPECT_EQ(Extract(speck, {.returnBinarizedImage = true, .useHybridExtraction = true}), "") << side;
+    EXPECT_NE(speck->status, KBiometricStatus::None);
+  }
+
   const KRef<KFinger> two = NewFinger(print);
   for (KInt32 i = 0; i < 2; i++) {
     KRef<KFAttributes> attributes;

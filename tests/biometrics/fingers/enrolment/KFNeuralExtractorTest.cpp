@@ -181,6 +181,10 @@ TEST(KFNeuralExtractorTest, UpdatesRecordsInPlace) {
     EXPECT_NEAR(record->quality, (estimate + 59) / 2, 2);
   }
   EXPECT_NEAR(record->g, 118, 1);
+
+  KRef<KFRecord> stored = LoadWith(KFRecordCreateFromMemory, Save(record), KFR_DECODE_ON_DEMAND);
+  K_OK(KFUpdateRecordMinutiae(painter.image, painter.image, &unpadded, stored, 500, 20));
+  EXPECT_EQ(Save(stored), Save(record));
   K_OK(KFSubRecordClear(record->subRecords[0]));
   K_OK(KFUpdateRecordMinutiae(painter.image, painter.image, &unpadded, record, 500, 0));
   EXPECT_EQ(record->quality, 5);
