@@ -43,9 +43,12 @@ KResult KFPrepareScale(HKImage hImage, HKImage hSourceImage, KFScaleResolution r
   pScale->resolution = resolution.horz;
   K_TRY(Resample(hImage, width, height, &pScale->image));
   K_TRY(Resample(hSourceImage, width, height, &pScale->source));
-  return std::min(width, height) < smallestSide
-             ? KResult(0)
-             : KFProcessScale(params.scalePreselectionLongLineLength, pScale);
+  if (std::min(width, height) < smallestSide) return 0;
+  // Ridges are measured in 1/500 inch, or the finest scale would always show the longest ones.
+  const auto convert = [](KInt64 length, KInt32 from, KInt32 to) { return KInt32(length * to / from); };
+  K_TRY(KFProcessScale(convert(params.scalePreselectionLongLineLength, 500, resolution.horz), pScale));
+  pScale->score = convert(pScale->score, resolution.horz, 500);
+  return 0;
 }
 
 KFScaleChoice KFSelectScale(const KFScale (&scales)[kfScaleCount], const KFExtractionParams& params) {

@@ -1,5 +1,7 @@
 #include "biometrics/fingers/enrolment/KFScaleSelection.h"
 
+#include "examples/verify/KPrintImage.h"
+#include "media/image/KImageResample.h"
 #include "tests/biometrics/fingers/enrolment/KFTestModels.h"
 
 TEST(KFScaleSelectionTest, ChoosesTheResolutionThatShowsMostRidges) {
@@ -22,6 +24,24 @@ TEST(KFScaleSelectionTest, ChoosesTheResolutionThatShowsMostRidges) {
     const KInt32 sum = c.scores[0] / 10 * 2 + c.scores[1] / 10 * 2 + c.scores[2] / 10 * 2;
     EXPECT_EQ(choice.qualityEstimate, std::min(100, sum / 3));
     EXPECT_EQ(KFSelectScale(scales, {.mocMinexCompliant = true}).processingResolution, 500);
+  }
+}
+
+TEST(KFScaleSelectionTest, FineRidgesAskForMorePixels) {
+  KRef<KImage> print;
+  K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
+  KInt32 last = K_INT_MAX;
+  for (const double size : {0.65, 1.0}) {
+    KRef<KImage> image;
+    KFScale scales[kfScaleCount];
+    K_OK(KImageResample(print, 0, 0, KInt32(print->width), KInt32(print->height), KInt32(print->width * size),
+                        KInt32(print->height * size), KInterpolationMode::Bilinear, image.Out()));
+    image->horzResolution = image->vertResolution = 500;
+    for (KInt32 i = 0; i < kfScaleCount; i++)
+      K_OK(KFPrepareScale(image, image, KFScaleResolutionOf({}, i), {}, &scales[i]));
+    const KInt32 resolution = KFSelectScale(scales, {}).processingResolution;
+    EXPECT_LT(resolution, last) << scales[0].score << " " << scales[1].score << " " << scales[2].score;
+    last = resolution;
   }
 }
 
