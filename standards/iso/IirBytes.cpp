@@ -257,6 +257,8 @@ KResult CheckImage(const IirIrisImage& image) {
 }
 
 KResult Check10(const IIRecord& record) {
+  K_ARGUMENT(IirImageFormats(iir10).Has(record.imageFormat), imageFormat, keArgumentOutOfRange,
+             "is out of range");
   if (IirIsRaw(record.imageFormat)) {
     K_ARGUMENT(record.rawImageWidth != 0, rawImageWidth, keArgumentOutOfRange, "is zero");
     K_ARGUMENT(record.rawImageHeight != 0, rawImageHeight, keArgumentOutOfRange, "is zero");

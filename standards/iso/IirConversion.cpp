@@ -22,7 +22,7 @@ KResult ConvertQuality(const IirIrisImage& source, const IIRecord& sourceRecord,
     image.quality = NearestQuality(image.edition.standard, block.score);
     return 0;
   }
-  if (block.score == kbqUnknown) return 0;
+  if (!BdifIsQualityScoreValid(block.score, image.edition.standard)) return 0;  // unknown, or out of range
   KUInt32 algorithm;
   K_TRY(BdifQualityAlgorithmToCbeffProductId(sourceRecord.cbeffProductId, sourceStandard, &algorithm));
   block.vendorId = BdifFormatIdGetOwner(algorithm);

@@ -211,6 +211,9 @@ TEST(IIRecordTest, SavesOnlyWhatCanBeRead) {
   KRef<IIRecord> read;
   K_OK(Read(Saved(old), Iso, 0, read.Out()));
   EXPECT_EQ(read->irisScanType, BdifIrisScanType::Corrected);
+  old->imageFormat = Mono_PNG;  // lenient reading takes any
+  K_FAILS("-12 imageFormat is out of range (imageFormat)", save(old));
+  old->imageFormat = Mono_Raw;
   old->rawImageWidth = 0;
   K_FAILS("-12 rawImageWidth is zero (rawImageWidth)", save(old));
 }
@@ -316,6 +319,10 @@ TEST(IIRecordTest, SaysWhatStandsAgainstAnotherEdition) {
           IIRecordCreateFromIIRecord(old, 0, Iso, iir20, record.Out()));
   K_FAILS("-5 Ansi standard is not supported in version 2.0.",
           IIRecordCreateFromIIRecord(old, 0, Ansi, iir20, record.Out()));
+  const KRef<IIRecord> foreign = Record(editions[0]);
+  AddImage(foreign)->quality = 150;  // as lenient reading may find it
+  K_OK(IIRecordCreateFromIIRecord(foreign, 0, Iso, iir20, record.Out()));
+  EXPECT_EQ(ImageOf(record)->qualityBlocks.count, 0);
   K_OK(IIRecordCreateFromIIRecord(recent, 0, Iso, iir10, record.Out()));  // one without images says nothing
   AddImage(recent);
   K_OK(IirIrisImageSetIrisDiameterLargest(AddImage(recent), 7));
