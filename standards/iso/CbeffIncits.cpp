@@ -161,7 +161,12 @@ KResult CbeffReadIncitsB(CbeffReader& io, CbeffRecord& record) {
 
 KResult CbeffWriteIncitsB(BdifWriter& io, const CbeffRecord& record) {
   KUInt32 format = record.records.count ? record.records[0]->patronFormat : 0;
+  const bool endsWithFile = format == CBEFF_ISO_MINIMAL || format == CBEFF_ISO_SMART_CARD;
   K_TRY(CbeffCheckChildFormats(record, format));
+  if (endsWithFile && record.records.count > 1)
+    return KErrorReportW(keNotSupported,
+                         u"Subrecords of the specified patron format do not tell their length: only one can "
+                         u"be saved");
   K_TRY(HeadBytes(io, record, record.records.count, format));
   for (const KRef<CbeffRecord>& child : record.records) K_TRY(CbeffWriteRecord(io, *child));
   return 0;

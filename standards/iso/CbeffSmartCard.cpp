@@ -456,6 +456,7 @@ KResult CbeffReadSmartCard(CbeffReader& io, CbeffRecord& record) {
   KRef<KBuffer> data;
   KRef<BerTlv> object;
   K_TRY(io.Rest(data));
+  if (data->size == 0) return KErrorReportW(keEndOfStream);
   K_TRY(BerTlvCreateFromBuffer(data, 0, nullptr, object.Out()));
   if (object->tag == groupTag) return ReadGroup(BerTlvAsConstructed(object), io.flags, record);
   if (object->tag == informationTag) return ReadInformation(*BerTlvAsConstructed(object), io.flags, record);

@@ -307,6 +307,12 @@ TEST(CbeffRecordTest, SavesOnlyWhatCanBeRead) {
   K_OK(CbeffRecordClearRecords(group));
   K_OK(CbeffRecordAddRecord(group, Full(CBEFF_ISO_BINARY)));
   K_FAILS("-6 All subrecords must have the same patron format", Save(group));
+  const KRef<CbeffRecord> open = Record(CBEFF_INCITS_B);
+  K_OK(CbeffRecordAddRecord(open, Full(CBEFF_ISO_MINIMAL)));
+  K_OK(Save(open));
+  K_OK(CbeffRecordAddRecord(open, Full(CBEFF_ISO_MINIMAL)));
+  K_FAILS("-6 Subrecords of the specified patron format do not tell their length: only one can be saved",
+          Save(open));
   K_FAILS("-1 CbeffRecord has a security block (Sb) but does not have SB format owner and type",
           broken(CBEFF_ISO_LONG_BINARY, [](auto& record) { record.sbFormat.reset(); }));
 }
@@ -318,6 +324,7 @@ TEST(CbeffRecordTest, RefusesOtherFiles) {
   K_FAILS("-1 The value of security options field is not acceptable", Read({3, 0x0E}, CBEFF_PIV, read.Out()));
   K_FAILS("-12 Patron format B doesn't have subHeaderCount or next level patron format",
           Read({0, 0x1B, 0, 2, 0, 0, 0, 0, 0}, CBEFF_INCITS_B, read.Out()));
+  K_FAILS("-15 Unexpected end of stream", Read({0, 0x1B, 0, 2, 1, 1, 1, 0, 5}, CBEFF_INCITS_B, read.Out()));
   K_FAILS("-13 Saved Cbeff version is invalid for given patron format",
           Read({0x10, 0x21}, CBEFF_ISO_BINARY, read.Out()));
   K_FAILS("-13 CbeffRecord does not have BDB and subRecords",
