@@ -12,6 +12,8 @@
 class KDrawingRandom {
  public:
   explicit KDrawingRandom(KUInt64 seed) : state(seed) {}
+  // One of the many sequences that belong to a seed: neighbouring seeds have none in common.
+  KDrawingRandom(KUInt64 seed, KUInt64 index) : state(KDrawingRandom(seed).Bits() + index) {}
 
   KUInt64 Bits() {
     KUInt64 z = state += 0x9E3779B97F4A7C15;

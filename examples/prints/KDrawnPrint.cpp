@@ -71,7 +71,7 @@ class Skin {
   bool HasPoreAt(const KDrawnPoint& p) const {  // they belong to the finger: one in each square of its skin
     constexpr KInt32 square = 8;
     const KInt32 column = KInt32(p.x) / square, row = KInt32(p.y) / square;
-    KDrawingRandom random(finger.seed + KUInt64(row * KDrawnFinger::width + column));
+    KDrawingRandom random(finger.seed, KUInt64(row * KDrawnFinger::width + column));
     const double dx = p.x - column * square - random.Between(1, square - 1);
     const double dy = p.y - row * square - random.Between(1, square - 1);
     return dx * dx + dy * dy < 1.2;
@@ -114,7 +114,7 @@ std::vector<float> Blur(const std::vector<float>& sharp) {
 }  // namespace
 
 KDrawnPrint KDrawPrint(const KDrawnFinger& finger, KUInt64 impressionSeed) {
-  KDrawingRandom random(finger.seed * 0x9E3779B97F4A7C15 + impressionSeed);
+  KDrawingRandom random(finger.seed, impressionSeed);
   const Placement placement(random);
   const Contact contact(random);
   const Skin skin(finger);

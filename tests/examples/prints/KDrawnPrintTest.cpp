@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "examples/prints/KDrawing.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -40,9 +41,9 @@ TEST(KDrawnPrintTest, ASeedGivesTheSameBytesInEveryBuild) {
     KDrawnPattern pattern;
     KUInt64 finger, print;
   } cases[] = {
-      {KDrawnPattern::Arch, 0x69cc9a47ab1ae62c, 0x284772f347f96c79},
-      {KDrawnPattern::LeftLoop, 0x94c1df2cf7a2fdb3, 0xfe4f11a49a7a70bc},
-      {KDrawnPattern::DoubleLoop, 0x34790dc1e72f046f, 0x7b5269e904978871},
+      {KDrawnPattern::Arch, 0x69cc9a47ab1ae62c, 0xa662bd069ca1a79b},
+      {KDrawnPattern::LeftLoop, 0x94c1df2cf7a2fdb3, 0xf8bdb306b6e4b597},
+      {KDrawnPattern::DoubleLoop, 0x34790dc1e72f046f, 0xa552578f21ff33bc},
   };
   for (const auto& c : cases) {
     const KDrawnFinger finger = KDrawFinger(7, c.pattern);
@@ -54,6 +55,12 @@ TEST(KDrawnPrintTest, ASeedGivesTheSameBytesInEveryBuild) {
     EXPECT_EQ(ofFinger, c.finger) << std::hex << ofFinger;
     EXPECT_EQ(ofPrint, c.print) << std::hex << ofPrint;
   }
+}
+
+TEST(KDrawnPrintTest, NeighbouringFingersWearDifferently) {
+  KDrawingRandom random(7, 3), neighbour(8, 3);
+  (void)random.Bits();
+  EXPECT_NE(random.Bits(), neighbour.Bits());
 }
 
 TEST(KDrawnPrintTest, OrientationFollowsTheRidgesAndTurnsAtCoresAndDeltas) {

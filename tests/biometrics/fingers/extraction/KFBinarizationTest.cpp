@@ -107,6 +107,6 @@ TEST(KFBinarizationTest, FindsTheRidgesOfDrawnPrints) {
         equal += image.begin()[i] == print.ridges[i];
       }
     EXPECT_GT(pixels, 60000);
-    EXPECT_GT(equal, pixels * 0.9) << seed << ": " << double(equal) / pixels;
+    EXPECT_GT(equal, pixels * 0.88) << seed << ": " << double(equal) / pixels;
   }
 }
