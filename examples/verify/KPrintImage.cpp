@@ -1,20 +1,48 @@
 #include "examples/verify/KPrintImage.h"
 
+#include <algorithm>
+
 #include "core/object/KError.h"
 #include "media/image/KImageFormat.h"
 #include "media/image/KImageReader.h"
 #include "media/image/KImages.h"
 
-static constexpr KSingle usualResolution = 500;
+namespace {
 
-KResult KPrintImageRead(const KText& fileName, HKImage* phImage) {
+constexpr KSingle usualResolution = 500;
+
+// Screens and editors write their own 72, 96 or 150 into files, whatever these show.
+bool CanBeOfPrint(KSingle resolution) { return resolution >= 200 && resolution <= 5000; }
+
+KResult RefuseFormat(const KText& fileName) {
+  std::string names;
+  KInt32 count;
+  K_TRY(KImageFormatGetFormatCount(&count));
+  for (KInt32 i = 0; i < count; i++) {
+    HKImageFormat hFormat;
+    KRef<KString> name;
+    K_TRY(KImageFormatGetFormatEx(i, &hFormat));
+    K_TRY(KImageFormatGetName(hFormat, name.Out()));
+    names.append(i > 0 ? ", " : "").append(KStringViewA(name));
+  }
+  return KErrorReportN(keFormat, "The file holds no image in a known format: " + names, fileName);
+}
+
+}  // namespace
+
+KResult KPrintImageRead(const KText& fileName, HKImage* phImage, KSingle* pRefusedResolution) {
   KRef<KImageReader> reader;
   KRef<KImage> image, grey;
   K_TRY(KImageFormatCreateReaderFromFile(nullptr, fileName, 0, reader.Out()));
   if (reader) K_TRY(KImageReaderRead(reader, 0, nullptr, image.Out()));
-  if (!image) return KErrorReportN(keFormat, u"The file holds no image in a known format", fileName);
+  if (!image) return RefuseFormat(fileName);
   K_TRY(KImagesConvert(image, kpfGrayscale8U, nullptr, nullptr, grey.Out()));
-  if (grey->resolutionIsAspectRatio || grey->horzResolution <= 0 || grey->vertResolution <= 0) {
+  const bool isStated =
+      !grey->resolutionIsAspectRatio && grey->horzResolution > 0 && grey->vertResolution > 0;
+  const bool isUsable = isStated && CanBeOfPrint(grey->horzResolution) && CanBeOfPrint(grey->vertResolution);
+  if (pRefusedResolution)
+    *pRefusedResolution = isStated && !isUsable ? std::min(grey->horzResolution, grey->vertResolution) : 0;
+  if (!isUsable) {
     grey->resolutionIsAspectRatio = false;
     K_TRY(KImageSetHorzResolution(grey, usualResolution));
     K_TRY(KImageSetVertResolution(grey, usualResolution));

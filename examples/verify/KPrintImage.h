@@ -6,7 +6,7 @@
 #include "media/image/KImage.h"
 
 // Of any image file that the system reads. Files that don't say how fine they are are taken for 500 pixels
-// per inch.
-KResult KPrintImageRead(const KText& fileName, HKImage* phImage);
+// per inch, and so are those that say what no fingerprint can have: that is `pRefusedResolution`, else 0.
+KResult KPrintImageRead(const KText& fileName, HKImage* phImage, KSingle* pRefusedResolution = nullptr);
 
 KResult KPrintImageDraw(const KDrawnFinger& finger, KUInt64 impressionSeed, HKImage* phImage);

@@ -94,7 +94,10 @@ KResult Read(const char* fileName, std::vector<Print>* pPrints) {
   KRef<KString> name;
   K_TRY(KPathGetFileName(fileName, name.Out()));
   Print print{std::to_string(pPrints->size() + 1) + "-" + std::string(KStringViewA(name)), {}, {}};
-  K_TRY(KPrintImageRead(fileName, print.image.Out()));
+  KSingle refused;
+  K_TRY(KPrintImageRead(fileName, print.image.Out(), &refused));
+  if (refused > 0)
+    std::printf("%s: says %.0f pixels per inch, which no fingerprint has: taken for 500\n", fileName, refused);
   pPrints->push_back(print);
   return 0;
 }
