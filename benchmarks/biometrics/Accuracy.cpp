@@ -258,8 +258,10 @@ KResult ReadFolder(const char* folder, Mode mode, std::vector<Print>* pPrints) {
                         },
                         {}});
   }
-  return pPrints->size() > 1 ? KResult(0)
-                             : KErrorReportN(keFileNotFound, u"No files named FINGER_IMPRESSION", folder);
+  const auto isAgain = [](const Print& print) { return print.impression > 0; };
+  const auto isOther = [&](const Print& print) { return print.finger != pPrints->front().finger; };
+  if (std::ranges::any_of(*pPrints, isAgain) && std::ranges::any_of(*pPrints, isOther)) return 0;
+  return KErrorReportN(keFileNotFound, u"No pairs to compare among files named FINGER_IMPRESSION", folder);
 }
 
 std::vector<Print> DrawPrints() {
@@ -306,7 +308,8 @@ int main(int argc, char** argv) {
       return 1;
     }
     const Result result = Measure(prints, mode);
-    const std::string folder(argv[i]);
+    std::string folder(argv[i]);
+    while (folder.ends_with('/')) folder.pop_back();
     PrintRow(folder.substr(folder.find_last_of('/') + 1), result);
     all.genuine.insert(all.genuine.end(), result.genuine.begin(), result.genuine.end());
     all.impostor.insert(all.impostor.end(), result.impostor.begin(), result.impostor.end());
