@@ -47,6 +47,5 @@ struct KfmTurboData {
   KfmPreparedFeatures features;
 };
 
-// Only the main sub-record, with the neighbours that the record has, when that is all that is compared.
 KResult KfmTurboDataPrepare(const KFMatchingParams& params, HKFRecord hRecord, KfmConversion conversion,
                             std::unique_ptr<KfmTurboData>* pTurboData);
