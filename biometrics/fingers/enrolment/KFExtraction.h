@@ -3,21 +3,18 @@
 #pragma once
 
 #include "biometrics/fingers/enrolment/KFCardTemplate.h"
+#include "biometrics/fingers/enrolment/KFPrintExtraction.h"
 #include "biometrics/fingers/enrolment/KFScaleSelection.h"
 
-struct KFExtraction final : KObject {
+struct KFExtraction final : KFPrintExtraction {
   enum class Stage { New, Scaled, Extracted };
 
   KFExtractionParams params;
-  KRef<KFrictionRidge> sample;
-  KRef<KFAttributes> attributes;
-  bool updates = false;       // the template that there is
-  bool onlyConverts = false;  // it, to the format of cards, unless there is an image
+  bool onlyConverts = false;  // the template to the format of cards, unless there is an image
   Stage stage = Stage::New;   // that is done
 
-  KRef<KImage> image, source;  // of the whole sample, as extraction sees it and with its own contrast
+  KRef<KImage> source;                     // the image with its own contrast
   KRef<KImage> fingerImage, fingerSource;  // the part that shows the finger
-  KPoint corner;                           // of the part
   KFScale scales[kfScaleCount];
   KFScaleChoice choice;
   KRef<KFRecord> record, hybridRecords[kfScaleCount];

@@ -30,7 +30,7 @@ KResult KFExtractScaleTask(HKTask hTask) {
   KInt32 index;
   K_TRY(GetPart(hTask, &x, &index));
   HKFRecord* phRecord = x->hybridRecords[index].Out();
-  K_TRY(KFExtractedRecordCreate(x->fingerImage, phRecord));
+  K_TRY(KFExtractedRecordCreate(false, x->fingerImage, phRecord));
   return KFExtractScaleRecord(x->scales[index], *phRecord);
 }
 
@@ -80,12 +80,10 @@ KResult Continue(HKTask hTask, KFExtraction& x) {
 }
 
 KResult KFExtractionTaskRun(HKTask hTask) {
-  KRef<KValue> value;
-  KRef<KObject> extraction;
+  KRef<KFPrintExtraction> extraction;
   KBoolean hasMore;
-  K_TRY(KTaskGetObject(hTask, value.Out()));
-  K_TRY(KValueToObject(value, KFExtractionTypeOf, KAttributes::None, nullptr, extraction.Out()));
-  K_TRY(Continue(hTask, *static_cast<HKFExtraction>(HKObject(extraction))));
+  K_TRY(KFPrintExtractionOf(hTask, extraction.Out()));
+  K_TRY(Continue(hTask, *static_cast<HKFExtraction>(HKFPrintExtraction(extraction))));
   K_TRY(KTaskGetRunFlag(hTask, &hasMore));
   return hasMore ? KResult(0) : KTaskSetObject(hTask, nullptr);  // its images are large
 }
@@ -107,29 +105,11 @@ KResult KFCreateExtractionTask(const KFExtractionParams* pParams, HKFrictionRidg
   K_NOT_NULL(pParams);
   K_NOT_NULL(hFrictionRidge);
   K_NOT_NULL(phTask);
-  KListOf<KRef<KBiometricAttributes>> objects;
-  K_TRY(KBiometricCopyObjects(hFrictionRidge, &objects));
-  if (objects.count > 1)
-    return KErrorReportW(keInvalidOperation,
-                         u"Can't perform extraction for KFrictionRidge with multiple attributes");
   KRef<KFExtraction> extraction;
   K_TRY(KCreate(extraction.Out()));
   extraction->params = *pParams;
-  extraction->sample = hFrictionRidge;
-  if (objects.count == 1) {
-    extraction->attributes = KFAttributesOf(objects[0]);
-    if (const KRef<KFRecord>& record = extraction->attributes->record) {
-      extraction->updates = record->requiresUpdate;
-      extraction->onlyConverts = pParams->biometricTemplateFormat != BiometricTemplateFormat::Proprietary;
-    }
-    K_TRY(CheckPlace(*extraction->attributes));
-  } else {
-    K_TRY(KFAttributesCreateInternal(hFrictionRidge->impressionType, hFrictionRidge->position,
-                                     extraction->attributes.Out()));
-    K_TRY(CheckPlace(*extraction->attributes));
-    K_TRY(KFrictionRidgeAddObject(hFrictionRidge, extraction->attributes));
-  }
-  KRef<KValue> value;
-  K_TRY(KValueFromObject(KFExtractionTypeOf, extraction, KAttributes::None, value.Out()));
-  return KTaskCreate(KFExtractionTaskRun, -1, value, phTask);
+  K_TRY(extraction->TakeSample(hFrictionRidge, CheckPlace));
+  extraction->onlyConverts = extraction->attributes->record &&
+                             pParams->biometricTemplateFormat != BiometricTemplateFormat::Proprietary;
+  return KFPrintExtractionCreateTask(KFExtractionTaskRun, extraction, phTask);
 }

@@ -266,11 +266,11 @@ KResult MoveTo500(const Frame& frame, const KFExtractionParams& params, HKFRecor
 
 }  // namespace
 
-KResult KFExtractedRecordCreate(HKImage hImage, HKFRecord* phRecord) {
+KResult KFExtractedRecordCreate(bool isPalm, HKImage hImage, HKFRecord* phRecord) {
   using Format = KFMinutiaFormat;
   K_TRY(KFCheckPrintImage(hImage));
   KRef<KFRecord> record;
-  K_TRY(KFRecordCreateEx(false, KUInt16(hImage->width), KUInt16(hImage->height),
+  K_TRY(KFRecordCreateEx(isPalm, KUInt16(hImage->width), KUInt16(hImage->height),
                          KUInt16(hImage->horzResolution), KUInt16(hImage->vertResolution), 0, record.Out()));
   record->cbeffProductType = 0x107;
   record->subRecordTypes = KFSubRecordTypes::NotFilteredAndLightWithInverted;
@@ -297,14 +297,20 @@ KResult KFNeuralExtract(HKImage hImage, HKImage hFullImage, const KFExtractionPa
   K_NOT_NULL(phRecord);
   K_ARGUMENT(!*phRecord, phRecord, keArgument, "points to non-NULL");
   K_NOT_NULL(pParams);
-  K_IN_RANGE(processingResolution, kfMinResolution, kfMaxResolution);
   KRef<KFRecord> record;
+  K_TRY(KFExtractedRecordCreate(false, hImage, record.Out()));
+  K_TRY(KFNeuralExtractInto(hImage, hFullImage, *pParams, record, processingResolution));
+  *phRecord = record.Detach();
+  return 0;
+}
+
+KResult KFNeuralExtractInto(HKImage hImage, HKImage hFullImage, const KFExtractionParams& params,
+                            HKFRecord hRecord, KInt32 processingResolution) {
+  K_IN_RANGE(processingResolution, kfMinResolution, kfMaxResolution);
   Frame frame;
-  K_TRY(KFExtractedRecordCreate(hImage, record.Out()));
-  K_TRY(MakeFrame(hImage, hFullImage, *pParams, processingResolution, &frame));
+  K_TRY(MakeFrame(hImage, hFullImage, params, processingResolution, &frame));
   if (frame.IsTooSmall()) {
-    record->quality = 0;
-    *phRecord = record.Detach();
+    hRecord->quality = 0;
     return 0;
   }
   Answer answer;
@@ -312,16 +318,14 @@ KResult KFNeuralExtract(HKImage hImage, HKImage hFullImage, const KFExtractionPa
   KDouble total = 0, mean;
   KListOf<Candidate> candidates;
   for (KInt32 group = 0; group < groupCount; group++) {
-    K_TRY(FindCandidates(answer, group, frame, *pParams, &candidates));
-    K_TRY(TakeBest(candidates, frame.resolution, *pParams, *record->subRecords[subRecordOfGroup[group]],
-                   &mean));
+    K_TRY(FindCandidates(answer, group, frame, params, &candidates));
+    K_TRY(
+        TakeBest(candidates, frame.resolution, params, *hRecord->subRecords[subRecordOfGroup[group]], &mean));
     total += mean;
   }
-  K_TRY(MoveTo500(frame, *pParams, record));
-  record->quality = RecordQuality(total / groupCount);
-  K_TRY(KFRecordSetMinutiaFormat(record, KFMinutiaFormatOf(*pParams)));
-  *phRecord = record.Detach();
-  return 0;
+  K_TRY(MoveTo500(frame, params, hRecord));
+  hRecord->quality = RecordQuality(total / groupCount);
+  return KFRecordSetMinutiaFormat(hRecord, KFMinutiaFormatOf(params));
 }
 
 KResult KFUpdateRecordMinutiae(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
@@ -354,10 +358,11 @@ KResult KFUpdateRecordMinutiae(HKImage hImage, HKImage hFullImage, const KFExtra
       qualities.Add(minutia.quality);
     }
   }
-  const KUInt8 quality = KUInt8((qualityEstimate + RecordQuality(qualities.Mean())) / 2);
+  const KUInt8 ownQuality = RecordQuality(qualities.Mean());
+  const KUInt8 quality = hRecord->IsPalm() ? ownQuality : KUInt8((qualityEstimate + ownQuality) / 2);
   K_TRY(KFExtractedRecordSetQuality(hRecord, pParams->extractQuality ? quality : kbqUnknown));
   hRecord->subRecords[0]->kind = SubRecordQuality(qualities.Mean());
   const bool hasG = pParams->extractMinutiaG && pParams->extractRecordG;
-  K_TRY(KFRecordSetG(hRecord, hasG ? KFMeanCurvature(*hRecord) : KUInt8(255)));
+  if (!hRecord->IsPalm()) K_TRY(KFRecordSetG(hRecord, hasG ? KFMeanCurvature(*hRecord) : KUInt8(255)));
   return KFRecordSetMinutiaFormat(hRecord, KFMinutiaFormatOf(*pParams));
 }

@@ -11,12 +11,17 @@
 KResult KFNeuralExtract(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
                         HKFRecord* phRecord, KInt32 processingResolution);
 
-// Finds curvature, G and quality of the main minutiae anew, and the record's quality. Nothing moves.
+// The same into an empty record, of a finger or a palm.
+KResult KFNeuralExtractInto(HKImage hImage, HKImage hFullImage, const KFExtractionParams& params,
+                            HKFRecord hRecord, KInt32 processingResolution);
+
+// Finds curvature, G and quality of the main minutiae anew, and the record's quality, which
+// has no other estimate for palms. Nothing moves.
 KResult KFUpdateRecordMinutiae(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
                                HKFRecord hRecord, KInt32 processingResolution, KUInt8 qualityEstimate);
 
 // A record of the engine's extractor, still empty, with room for all that it finds.
-KResult KFExtractedRecordCreate(HKImage hImage, HKFRecord* phRecord);
+KResult KFExtractedRecordCreate(bool isPalm, HKImage hImage, HKFRecord* phRecord);
 
 // Also as the score of this extractor's quality algorithm.
 KResult KFExtractedRecordSetQuality(HKFRecord hRecord, KUInt8 quality);

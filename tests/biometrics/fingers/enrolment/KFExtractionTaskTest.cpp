@@ -3,9 +3,7 @@
 #include "biometrics/model/KFRecordQuality.h"
 #include "biometrics/model/KFRecordStorage.h"
 #include "biometrics/samples/KFinger.h"
-#include "core/services/tasks/KTaskProcessor.h"
-#include "examples/verify/KPrintImage.h"
-#include "tests/biometrics/fingers/enrolment/KFTestPainter.h"
+#include "tests/biometrics/fingers/enrolment/KFTestExtraction.h"
 #include "tests/biometrics/model/Records.h"
 
 namespace {
@@ -18,61 +16,12 @@ KRef<KFinger> NewFinger(HKImage hImage) {
   return finger;
 }
 
-KRef<KImage> DrawnPrint() {
-  KRef<KImage> image;
-  EXPECT_EQ(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, image.Out()), 0);
-  return image;
-}
-
-KRef<KImage> OnPaper(const KImage& print, KUInt32 width, KUInt32 height, KUInt32 left, KUInt32 top) {
-  const KRef<KImage> image = KFTestNewImage(width, height, 500, 250);
-  for (KUInt32 y = 0; y < print.height; y++)
-    std::copy_n(print.Row(y), print.width, image->Row(top + y) + left);
-  return image;
-}
-
 std::string Extract(HKFinger hFinger, const KFExtractionParams& params = {}) {
-  KRef<KTaskProcessor> processor;
   KRef<KTask> task;
-  KRef<KAsyncOperation> operation;
-  KRef<KError> error;
-  if (KFCreateExtractionTask(&params, hFinger, task.Out()) < 0) return KTestLastError();
-  EXPECT_EQ(KTaskProcessorGetDefault(processor.Out()), 0);
-  EXPECT_EQ(KTaskProcessorStartAsync(processor, task, operation.Out()), 0);
-  if (KAsyncOperationWait(operation) >= 0) return "";
-  (void)KTestLastError();
-  EXPECT_EQ(KAsyncOperationGetError(operation, error.Out()), 0);
-  while (!error->innerErrors.empty()) error = KRef<KError>(error->innerErrors[0]);
-  return std::to_string(error->code) + " " + KTestText(error->message);
+  return KFCreateExtractionTask(&params, hFinger, task.Out()) < 0 ? KTestLastError() : KFTestRun(task);
 }
 
 HKFAttributes AttributesOf(HKFinger hFinger) { return KFAttributesOf(hFinger->objects[0]); }
-
-// Minutiae wherever the image is large enough, of good quality, and features, points and liveness to go with
-// them.
-void AddModels(KFTestModels& models, KSingle liveness = 1) {
-  NetWriter minutiae({1, 1, 64, 64}), features = minutiae, data = minutiae, pad({1, 1, 512, 512});
-  for (const KFTestMapping& m : kfTestMappings) {
-    std::vector<KFTestOutput> outputs;
-    const bool areClasses = &m == &kfTestMappings[ktmClass], areQualities = &m == &kfTestMappings[ktmQuality];
-    for (KInt32 i = 0; i < m.channelCount; i++)
-      outputs.push_back({0, 0, areClasses && i % 3 == 1 ? 5.f : areQualities ? 0.5f : 0.f});
-    KFTestAddLayer(minutiae, 8, outputs);
-  }
-  features.GlobalAverage(KFTestAddLayer(features, 8, std::vector<KFTestOutput>(256, {0, 0, 1})));
-  std::vector<KFTestOutput> pixels;
-  for (KInt32 i = 0; i < 64; i++) pixels.push_back({i, 1, -0.5f});
-  KFTestAddLayer(data, 8, pixels);
-  KFTestAddLayer(data, 32, {{0, 0, 1}, {0, 0, 1}});
-  KFTestAddLayer(data, 32, {{0, 0, 0}, {0, 0, 9}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}});
-  for (KInt32 i = 0; i < 4; i++) KFTestAddLayer(data, 32, {{0, 0, 0.25f}});
-  pad.Add(KLayerType::InnerProduct, {0}, {1, 1, 1, 0}, {1, 1},
-          {BlobOf({1, 512 * 512}, std::vector<KSingle>(512 * 512)), BlobOf({1}, {liveness})});
-  models.Add("fingers/create-template", 0x303, minutiae);
-  models.Add("fingers/create-template/bnf", 0x101, features);
-  models.Add("fingers/extract/data", 0x200, data);
-  models.Add("fingers/detect-segments/pad", 0x100, pad);
-}
 
 constexpr KFExtractionParams sparse{.extractorDistanceThreshold = 800};  // some 150 minutiae
 
@@ -80,8 +29,8 @@ constexpr KFExtractionParams sparse{.extractorDistanceThreshold = 800};  // some
 
 TEST(KFExtractionTaskTest, MakesATemplateOfAFinger) {
   KFTestModels models;
-  AddModels(models);
-  const KRef<KImage> print = DrawnPrint(), large = OnPaper(*print, 700, 600, 250, 120);
+  KFTestAddModels(models);
+  const KRef<KImage> print = KFTestDrawnPrint(), large = KFTestOnPaper(*print, 700, 600, 250, 120);
   struct Case {
     const char* name;
     KFExtractionParams params = sparse;
@@ -129,12 +78,12 @@ TEST(KFExtractionTaskTest, MakesATemplateOfAFinger) {
 }
 
 TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
-  const KRef<KImage> print = DrawnPrint();
+  const KRef<KImage> print = KFTestDrawnPrint();
   KFTestModels models;
   EXPECT_EQ(Extract(NewFinger(print)), "-10 Fingers model file is missing");
   EXPECT_EQ(Extract(NewFinger(print), {.fastExtraction = true}), "-10 Fingers model file is missing");
   EXPECT_EQ(Extract(NewFinger(nullptr)), "-11 hImage is NULL");
-  AddModels(models, 0.3f);
+  KFTestAddModels(models, 0.3f);
 
   const auto statusOf = [&](const KFExtractionParams& params) {
     const KRef<KFinger> finger = NewFinger(print);
@@ -171,8 +120,8 @@ TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
 
 TEST(KFExtractionTaskTest, EndsAtOnceWhenItIsCanceled) {
   KFTestModels models;
-  AddModels(models);
-  const KRef<KFinger> finger = NewFinger(DrawnPrint());
+  KFTestAddModels(models);
+  const KRef<KFinger> finger = NewFinger(KFTestDrawnPrint());
   const KFExtractionParams params;
   KRef<KTaskProcessor> processor;
   KRef<KTask> task;
@@ -189,10 +138,10 @@ TEST(KFExtractionTaskTest, EndsAtOnceWhenItIsCanceled) {
 TEST(KFExtractionTaskTest, ManyRunAtOnce) {
   constexpr KSizeType count = 8;
   KFTestModels models;
-  AddModels(models);
+  KFTestAddModels(models);
   KFExtractionParams params = sparse;
   params.useHybridExtraction = params.returnRidgeSkeletonImage = true;
-  const KRef<KImage> image = DrawnPrint();
+  const KRef<KImage> image = KFTestDrawnPrint();
   KRef<KTaskProcessor> processor;
   KRef<KFinger> fingers[count];
   KRef<KAsyncOperation> operations[count];
@@ -212,8 +161,8 @@ TEST(KFExtractionTaskTest, ManyRunAtOnce) {
 
 TEST(KFExtractionTaskTest, BringsTemplatesUpToDate) {
   KFTestModels models;
-  AddModels(models);
-  const KRef<KFinger> finger = NewFinger(DrawnPrint());
+  KFTestAddModels(models);
+  const KRef<KFinger> finger = NewFinger(KFTestDrawnPrint());
   ASSERT_EQ(Extract(finger, sparse), "");
   const KRef<KFRecord> record = AttributesOf(finger)->record;
   const KFMinutia first = record->subRecords[0]->minutiae[0];
@@ -234,11 +183,11 @@ TEST(KFExtractionTaskTest, BringsTemplatesUpToDate) {
 
 TEST(KFExtractionTaskTest, MakesTemplatesForCards) {
   KFTestModels models;
-  AddModels(models);
+  KFTestAddModels(models);
   KFExtractionParams params = sparse;
   params.biometricTemplateFormat = BiometricTemplateFormat::MocCompact;
   K_OK(KFExtractionParamsNormalize(&params));
-  const KRef<KImage> image = OnPaper(*DrawnPrint(), 700, 600, 250, 120);
+  const KRef<KImage> image = KFTestOnPaper(*KFTestDrawnPrint(), 700, 600, 250, 120);
   EXPECT_EQ(Extract(NewFinger(image), params), "-6 Nothing was given that knows the format of cards");
   params.cardConversion = [](HKFRecord hRecord, BiometricTemplateFormat, HKFRecord* phRecord) {
     KRef<KObject> clone;

@@ -1,0 +1,112 @@
+#include "biometrics/fingers/enrolment/KFPrintExtraction.h"
+
+#include <cmath>
+
+#include "biometrics/fingers/enrolment/KFModel.h"
+#include "biometrics/fingers/enrolment/KFRecordRescaling.h"
+#include "biometrics/fingers/segmentation/KFSingleFinger.h"
+#include "media/image/KImageCopy.h"
+#include "media/image/KImages.h"
+
+K_OBJECT_TYPE(KFPrintExtraction, KObject)
+
+KResult KFPrintExtraction::TakeSample(HKFrictionRidge hSample, KResult (*checkPlace)(const KFAttributes&)) {
+  KListOf<KRef<KBiometricAttributes>> objects;
+  K_TRY(KBiometricCopyObjects(hSample, &objects));
+  if (objects.count > 1)
+    return KErrorReportW(keInvalidOperation,
+                         u"Can't perform extraction for KFrictionRidge with multiple attributes");
+  sample = hSample;
+  if (objects.count == 1) {
+    attributes = KFAttributesOf(objects[0]);
+    updates = attributes->record && attributes->record->requiresUpdate;
+    return checkPlace(*attributes);
+  }
+  K_TRY(KFAttributesCreateInternal(hSample->impressionType, hSample->position, attributes.Out()));
+  K_TRY(checkPlace(*attributes));
+  return KFrictionRidgeAddObject(hSample, attributes);
+}
+
+KResult KFPrintExtraction::TakeImage() {
+  constexpr KSingle leastResolution = 250, usualResolution = 500;
+  const KRef<KImage> hImage = sample->image.Get();
+  K_NOT_NULL(hImage);
+  if (updates) {
+    const KRef<KFRecord>& record = attributes->record;
+    if (!record) return KErrorReportW(keNullReference);
+    if (record->width != hImage->width || record->height != hImage->height)
+      return KErrorReportW(keArgument, u"Image size and template do not match");
+  }
+  KRef<KImage> gray = hImage;
+  if (gray->pixelFormat != kpfGrayscale8U)
+    K_TRY(KImagesConvert(hImage, kpfGrayscale8U, nullptr, nullptr, gray.Out()));
+  K_TRY(KImageCrop(gray, 0, 0, gray->width, gray->height, image.Out()));
+  for (KSingle* pResolution : {&image->horzResolution, &image->vertResolution})
+    if (!(*pResolution >= leastResolution)) *pResolution = usualResolution;
+  image->resolutionIsAspectRatio = false;
+  return KFCheckPrintImage(image);
+}
+
+KResult KFPrintExtraction::FindPrint(HKFSegment* phSegment) {
+  KRef<KFSegment> segment;
+  KRef<KImage> image500;
+  K_TRY(KCreate(segment.Out()));
+  K_TRY(KFImageAtResolution(image, 500, image500.Out()));
+  K_TRY(KFSegmentSingleFinger(image500, image, segment));
+  if (segment->image) {
+    segment->status = KBiometricStatus::Ok;
+    corner = segment->corners[0];
+  }
+  *phSegment = segment.Detach();
+  return 0;
+}
+
+KResult KFPrintExtraction::PlaceRecord(HKFRecord hRecord) const {
+  const auto offset = [](KInt32 pixels, KSingle resolution) {
+    return KInt32(std::lround(KDouble(pixels) * 500 / resolution));
+  };
+  hRecord->width = KUInt16(image->width);
+  hRecord->height = KUInt16(image->height);
+  K_TRY(KFRecordRescale(hRecord, {.offsetX = offset(corner.x, image->horzResolution),
+                                  .offsetY = offset(corner.y, image->vertResolution)}));
+  K_TRY(KFRecordDropOutside(hRecord));
+  hRecord->position = attributes->position;
+  hRecord->impressionType = attributes->impressionType;
+  return hRecord->possiblePositions.CopyFrom(attributes->possiblePositions);
+}
+
+KResult KFPrintExtraction::PlaceImage(KRef<KImage>* pImage) const {
+  KRef<KImage> whole;
+  K_TRY(KImageCreateLike(image, image->width, image->height, whole.Out()));
+  for (KUInt32 y = 0; y < whole->height; y++) std::fill_n(whole->Row(y), whole->width, 255);
+  K_TRY(KImageCopy(*pImage, whole, KUInt32(corner.x), KUInt32(corner.y)));
+  *pImage = whole;
+  return 0;
+}
+
+KResult KFPrintExtraction::StoreRecord(HKFRecord hRecord) const {
+  hRecord->requiresUpdate = false;
+  K_TRY(KFAttributesSetTemplate(attributes, hRecord));
+  K_TRY(KBiometricAttributesAddOperations(attributes, KBiometricOperations::CreateTemplate));
+  return KFAttributesSetInternalValue(attributes, true);
+}
+
+KResult KFPrintExtraction::SetStatus(KBiometricStatus status) const {
+  K_TRY(KBiometricAttributesSetStatus(attributes, status));
+  return KBiometricSetStatus(sample, status);
+}
+
+KResult KFPrintExtractionCreateTask(KTaskProc run, HKFPrintExtraction hExtraction, HKTask* phTask) {
+  KRef<KValue> value;
+  K_TRY(KValueFromObject(KFPrintExtractionTypeOf, hExtraction, KAttributes::None, value.Out()));
+  return KTaskCreate(run, -1, value, phTask);
+}
+
+KResult KFPrintExtractionOf(HKTask hTask, HKFPrintExtraction* phExtraction) {
+  KRef<KValue> value;
+  KRef<KObject> extraction;
+  K_TRY(KTaskGetObject(hTask, value.Out()));
+  K_TRY(KValueToObject(value, KFPrintExtractionTypeOf, KAttributes::None, nullptr, extraction.Out()));
+  *phExtraction = static_cast<HKFPrintExtraction>(extraction.Detach());
+  return 0;
+}
