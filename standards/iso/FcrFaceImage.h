@@ -108,6 +108,8 @@ KResult FcrFaceImageSetExpression(HFcrFaceImage hFaceImage, BdifFaceExpression e
 
 K_DECLARE_COLLECTION(FcrFaceImage, hFaceImage, QualityBlock, QualityBlocks, BdifQualityBlock);
 K_DECLARE_COLLECTION(FcrFaceImage, hFaceImage, FeaturePoint, FeaturePoints, BdifFaceFeaturePoint);
+inline constexpr auto& FcrFaceImageAddFeaturePointEx = FcrFaceImageAddFeaturePoint;
+inline constexpr auto& FcrFaceImageGetFeaturePointsEx2 = FcrFaceImageGetFeaturePoints;
 
 bool FcrFaceImageAllows(const FcrFaceImage& face, const BdifFaceFeaturePoint& point);
 KResult FcrFaceImageValidate(HFcrFaceImage hFaceImage);  // before it is saved
