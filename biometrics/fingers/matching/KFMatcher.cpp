@@ -117,23 +117,23 @@ KResult Load(KFMatcher::Side& side, const void* pBuffer, KSizeType size, bool us
   return 0;
 }
 
-KInt32 RidgeCountsFactor(const KFMatcher& matcher) {
-  const KFRidgeCountsType types[] = {matcher.probe.storedRidgeCounts, matcher.gallery.storedRidgeCounts};
-  const KfmSpeedFactors& factors = matcher.parameters.used;
+KInt32 RidgeCountsFactor(const KfmSpeedFactors& factors, const KFMatcher::Side& probe,
+                         const KFMatcher::Side& gallery) {
   KInt32 factor = factors.eightNeighborsRidgeCounts;
-  for (const KFRidgeCountsType type : types) {
+  for (const KFRidgeCountsType type : {probe.storedRidgeCounts, gallery.storedRidgeCounts}) {
     if (type == KFRidgeCountsType::None) return factors.noneRidgeCounts;
     if (KFRidgeCountsTypeGetSectorCount(type) == 4) factor = factors.fourNeighborsRidgeCounts;
   }
   return factor;
 }
 
-KFMatchingRules Rules(const KFMatcher& matcher, KUInt8 maximalRotation) {
+KFMatchingRules Rules(const KfmParameters& parameters, KUInt8 maximalRotation, const KFMatcher::Side& probe,
+                      const KFMatcher::Side& gallery) {
   return {.maximalRotation = maximalRotation,
-          .usesTypes = matcher.probe.sets[0].hasTypes && matcher.gallery.sets[0].hasTypes,
-          .separatesTypes = matcher.parameters.separatesTypes,
-          .ridgeCountsFactor = RidgeCountsFactor(matcher),
-          .scannerFactor = matcher.parameters.scannerFactor};
+          .usesTypes = probe.sets[0].hasTypes && gallery.sets[0].hasTypes,
+          .separatesTypes = parameters.separatesTypes,
+          .ridgeCountsFactor = RidgeCountsFactor(parameters.used, probe, gallery),
+          .scannerFactor = parameters.scannerFactor};
 }
 
 struct Part {
@@ -267,7 +267,8 @@ KResult KfmIdentifyNext(HKFMatcher hMatcher, const void* pBuffer, KSizeType size
   KfmMatchingDetails& details = hMatcher->scratch;
   for (KfmPartDetails& part : details.parts) part.Reset();
 
-  const KFMatchingRules rules = Rules(*hMatcher, hMatcher->parameters.maximalRotation);
+  const KfmParameters& parameters = hMatcher->parameters;
+  const KFMatchingRules rules = Rules(parameters, parameters.maximalRotation, probe, gallery);
   const Plan plan = MakePlan(*probe.record, *gallery.record);
   KInt32 sum = 0, count = 0;
   while (count < plan.partCount) {
@@ -279,7 +280,7 @@ KResult KfmIdentifyNext(HKFMatcher hMatcher, const void* pBuffer, KSizeType size
   }
   KInt32 score = count > 0 ? (count + 2 * sum) / (2 * count) : 0;
   if (plan.isComplete) score = KfmApplyFactor(score, allKindsFactor);
-  details.score = score < hMatcher->parameters.matchingThreshold ? 0 : score;
+  details.score = score < parameters.matchingThreshold ? 0 : score;
   if (pDetails) *pDetails = details;
   *pScore = details.score;
   return 0;
@@ -290,14 +291,17 @@ KResult KfmMatchSubRecords(HKFMatcher hMatcher, const void* pBuffer, KSizeType s
   K_NOT_NULL(hMatcher);
   K_NOT_NULL(arParts);
   if (hMatcher->isPrepared) return KErrorReportW(keInvalidOperation);
-  for (KFMatcher::Side* side : {&hMatcher->probe, &hMatcher->gallery})
-    K_TRY(Load(*side, pBuffer, size, true));
-  const KFMatchingRules rules = Rules(*hMatcher, maximalRotation);
+  KFMatcher::Side& side = hMatcher->probe;
+  K_TRY(Load(side, pBuffer, size, true));
+  const KFMatchingRules rules = Rules(hMatcher->parameters, maximalRotation, side, side);
+  KFMinutiaMatching& matching = hMatcher->matching;
   for (KInt32 s = 0; s < KFRecord::subRecordCount; s++)
-    for (KInt32 k = 0; k < KFRecord::subRecordCount; k++) {
+    for (KInt32 k = 0; k <= s; k++) {
       arParts[s][k].Reset();
-      if (hMatcher->probe.record->Has(s) && hMatcher->gallery.record->Has(k))
-        hMatcher->matching.Match(hMatcher->probe.sets[s], hMatcher->gallery.sets[k], rules, &arParts[s][k]);
+      arParts[k][s].Reset();
+      if (!side.record->Has(s) || !side.record->Has(k)) continue;
+      matching.Match(side.sets[s], side.sets[k], rules, &arParts[s][k]);
+      if (k < s) matching.MatchExchanged(rules, arParts[s][k], &arParts[k][s]);
     }
   return 0;
 }

@@ -144,11 +144,12 @@ KInt32 KFMinutiaMatching::FindMutualBest(Allowed allowed) {
 }
 
 // The turn that most pairs have, weighed by their likeness.
-KUInt8 KFMinutiaMatching::FindRotation() const {
+KUInt8 KFMinutiaMatching::FindRotation() {
   KInt32 histogram[256] = {}, best = 0;
   for (KInt32 i = 0; i < pairCount; i++)
     histogram[KUInt8(pProbe->angle[pairs[i].probe] - pGallery->angle[pairs[i].gallery])] += pairs[i].value;
   KUInt8 rotation = 0;
+  isRotationTied = false;
   for (KInt32 angle = 0; angle < 256; angle++) {
     KInt32 value = 0;
     for (KInt32 offset = -4; offset <= 4; offset++)
@@ -156,6 +157,9 @@ KUInt8 KFMinutiaMatching::FindRotation() const {
     if (value > best) {
       best = value;
       rotation = KUInt8(angle);
+      isRotationTied = false;
+    } else if (value == best && best > 0) {
+      isRotationTied = true;
     }
   }
   return rotation;
@@ -247,4 +251,15 @@ void KFMinutiaMatching::Match(const KFMatchingSet& probe, const KFMatchingSet& g
        {areQualitiesKnown ? 1000 : unknownQualityFactor, rules.ridgeCountsFactor, rules.scannerFactor})
     score = KfmApplyFactor(score, factor);
   pDetails->score = std::max(0, score);
+}
+
+void KFMinutiaMatching::MatchExchanged(const KFMatchingRules& rules, const KfmPartDetails& details,
+                                       KfmPartDetails* pExchanged) {
+  if (isRotationTied) return Match(*pGallery, *pProbe, rules, pExchanged);
+  std::swap(pProbe, pGallery);
+  for (KInt32 n = 0; n < pairCount; n++) std::swap(pairs[n].probe, pairs[n].gallery);
+  std::sort(pairs, pairs + pairCount, [](const Pair& a, const Pair& b) { return a.probe < b.probe; });
+  Describe(pExchanged);
+  pExchanged->score = details.score;
+  pExchanged->combinationCount = details.combinationCount;
 }

@@ -34,6 +34,9 @@ class KFMinutiaMatching {  // the tables of one comparison, used again for the n
  public:
   void Match(const KFMatchingSet& probe, const KFMatchingSet& gallery, const KFMatchingRules& rules,
              KfmPartDetails* pDetails);
+  // What the last comparison gives with its sides exchanged; made anew only where a tie may end another way.
+  void MatchExchanged(const KFMatchingRules& rules, const KfmPartDetails& details,
+                      KfmPartDetails* pExchanged);
 
  private:
   static constexpr KInt32 size = KFMatchingSet::maxCount + 1;
@@ -44,7 +47,7 @@ class KFMinutiaMatching {  // the tables of one comparison, used again for the n
   void CompareSurroundings(const KFMatchingRules& rules);
   template <class Allowed>
   KInt32 FindMutualBest(Allowed allowed);
-  KUInt8 FindRotation() const;
+  KUInt8 FindRotation();
   void WeighRivals(KUInt8 rotation);
   KInt64 CompareGeometry(KInt32* pCombinationCount);
   void Describe(KfmPartDetails* pDetails) const;
@@ -53,4 +56,5 @@ class KFMinutiaMatching {  // the tables of one comparison, used again for the n
   KUInt16 similarity[size][size];  // by probe and gallery minutia
   Pair pairs[size];
   KInt32 pairCount;
+  bool isRotationTied;  // the first of several was taken
 };

@@ -92,3 +92,40 @@ TEST(KFMinutiaMatchingTest, KeepsToItsRules) {
   EXPECT_LT(Match(exchanged, minutiae, {.separatesTypes = true}).score, chance);
   EXPECT_EQ(Match({}, minutiae).score, 0);
 }
+
+TEST(KFMinutiaMatchingTest, TellsWhatTheExchangedSidesGive) {
+  const auto matching = std::make_unique<KFMinutiaMatching>();
+  const auto compare = [&](const Minutiae& probeMinutiae, const Minutiae& galleryMinutiae) {
+    const auto probe = SetOf(probeMinutiae), gallery = SetOf(galleryMinutiae);
+    const KFMatchingRules rules{.separatesTypes = true};
+    KfmPartDetails details, exchanged, expected;
+    matching->Match(*probe, *gallery, rules, &details);
+    matching->MatchExchanged(rules, details, &exchanged);
+    matching->Match(*gallery, *probe, rules, &expected);
+    EXPECT_EQ(exchanged.score, expected.score);
+    EXPECT_EQ(exchanged.combinationCount, expected.combinationCount);
+    EXPECT_EQ(exchanged.rotation, expected.rotation);
+    EXPECT_EQ(exchanged.translationX, expected.translationX);
+    EXPECT_EQ(exchanged.centerY, expected.centerY);
+    ASSERT_EQ(exchanged.pairCount, expected.pairCount);
+    for (KInt32 i = 0; i < expected.pairCount; i++)
+      EXPECT_EQ(exchanged.pairs[i].galleryIndex, expected.pairs[i].galleryIndex);
+  };
+  for (KUInt32 seed = 1; seed <= 20; seed++) {
+    SCOPED_TRACE(seed);
+    const Minutiae minutiae = RandomMinutiae(seed, KInt32(seed) * 2);
+    compare(Moved(minutiae, 5, 5, 3), minutiae);
+    compare(RandomMinutiae(seed + 1, 40), minutiae);
+  }
+
+  // Two halves, of which one turned to the left and one to the right: either may give the rotation.
+  Minutiae ends = RandomMinutiae(1, 20), forks = ends;
+  for (KFMinutia& m : ends) m.type = KFMinutiaType::End;
+  for (KFMinutia& m : forks) m.type = KFMinutiaType::Bifurcation;
+  const auto both = [&](KInt32 turn) {
+    Minutiae minutiae = Moved(ends, turn, 0, 0);
+    for (const KFMinutia& m : Moved(forks, -turn, 1000, 0)) minutiae.push_back(m);
+    return minutiae;
+  };
+  compare(both(64), both(0));
+}
