@@ -3,17 +3,18 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <utility>
 
 namespace {
 
-constexpr KInt32 reach = KFLineWeights::reach;
+constexpr KInt32 reach = KFLineWeights::reach, tileSize = KFLineWeights::tileSize;
 
 struct Weight {
   KInt32 dy, dx, weight;
 };
 struct Shape {
   double length, width;
-  KInt32 total;
+  KInt32 total, tileCount;
   std::span<const Weight> at16, at32;  // given lines: the middle, then one pixel of each pair
 };
 
@@ -27,7 +28,7 @@ constexpr Weight short16[] = {{0, 0, 5577}, {-1, -2, 4230}, {-1, -1, 1917}, {0, 
 constexpr Weight short32[] = {{0, 0, 5993},   {-2, -2, 1288}, {-2, -1, 650}, {-1, -2, 650},
                               {-1, -1, 5993}, {-1, 0, 650},   {0, -1, 650}};
 
-constexpr Shape longShape{11, 1, 112211, long16, long32}, shortShape{5, 0.5, 25755, short16, short32};
+constexpr Shape longShape{11, 1, 112211, 4, long16, long32}, shortShape{5, 0.5, 25755, 2, short16, short32};
 
 using Grid = KInt32[2 * reach + 1][2 * reach + 1];  // around the middle
 
@@ -74,25 +75,50 @@ void Draw(const Shape& shape, KInt32 direction, Grid& weights) {
   weights[reach][reach] += rest;
 }
 
+// Moves the weights from the grid into `count` tiles. False, with the grid as it was: they don't fit. A tile
+// begins with the highest row that is left; in which column, is tried out.
+bool CutIntoTiles(Grid& grid, KInt32 count, KFLineWeights::Line& line) {
+  const KInt32* const first =
+      std::find_if(&grid[0][0], std::end(grid[2 * reach]), [](KInt32 w) { return w; });
+  if (first == std::end(grid[2 * reach])) return true;
+  if (count == 0) return false;
+  constexpr KInt32 width = 2 * reach + 1, last = width - tileSize;
+  const KInt32 position = KInt32(first - &grid[0][0]), top = std::min(position / width, last);
+  KInt16* weights = line.weights[count - 1];
+  for (KInt32 i = 0; i < tileSize; i++) {
+    const KInt32 left = std::clamp(position % width - i, 0, last);
+    const auto exchange = [&] {
+      for (KInt32 k = 0; k < tileSize * tileSize; k++) {
+        KInt32& weight = grid[top + k % tileSize][left + k / tileSize];
+        weight = std::exchange(weights[k], KInt16(weight));
+      }
+    };
+    exchange();
+    line.tiles[count - 1] = {left - reach, top - reach};
+    if (CutIntoTiles(grid, count - 1, line)) return true;
+    exchange();
+  }
+  return false;
+}
+
 KFLineWeights Draw(const Shape& shape) {
-  KFLineWeights result{.total = shape.total, .lines = {}};
+  KFLineWeights result{.total = shape.total, .tileCount = shape.tileCount, .lines = {}};
   for (KInt32 direction = 0; direction <= 32; direction++) {
     Grid weights;
     Draw(shape, direction, weights);
-    for (KInt32 y = -reach; y <= reach; y++)
-      for (KInt32 x = -reach; x <= reach; x++) {
-        const KInt32 weight = weights[reach + y][reach + x];
-        if (weight == 0) continue;
-        const auto put = [&](KInt32 to, KInt32 row, KInt32 column) {
-          KFLineWeights::Line& line = result.lines[to & 127];
-          line.weights[reach + row][reach + column] = KInt16(weight);
-          line.rows = std::max(line.rows, std::abs(row));
-        };
-        put(direction, y, x);
-        put(64 - direction, x, y);
-        put(64 + direction, x, -y);
-        put(128 - direction, -y, x);
-      }
+    const auto put = [&](KInt32 to, auto weightAt) {
+      KFLineWeights::Line& line = result.lines[to & 127];
+      Grid turned;
+      for (KInt32 y = -reach; y <= reach; y++)
+        for (KInt32 x = -reach; x <= reach; x++) turned[reach + y][reach + x] = weightAt(x, y);
+      line = {};
+      (void)CutIntoTiles(turned, shape.tileCount, line);
+    };
+    const auto at = [&](KInt32 x, KInt32 y) { return weights[reach + y][reach + x]; };
+    put(direction, at);
+    put(64 - direction, [&](KInt32 x, KInt32 y) { return at(y, x); });
+    put(64 + direction, [&](KInt32 x, KInt32 y) { return at(y, -x); });
+    put(128 - direction, [&](KInt32 x, KInt32 y) { return at(x, -y); });
   }
   return result;
 }

@@ -7,12 +7,19 @@
 struct KFLineWeights {
   static constexpr KInt32 reach = 6;  // of the weights, from the middle
 
+  // Each line lies in a few squares of pixels, which vectors can hold.
+  static constexpr KInt32 tileSize = 4, maxTileCount = 4;
+
+  struct Tile {
+    KInt32 x, y;  // of its first pixel, from the middle
+  };
   struct Line {
-    KInt32 rows;                        // above the middle, and below it, that have weights
-    KInt16 weights[2 * reach + 1][16];  // more columns than needed, so that a row fills whole vectors
+    Tile tiles[maxTileCount];
+    alignas(32) KInt16 weights[maxTileCount][tileSize * tileSize];  // column by column
   };
 
-  KInt32 total;  // of each line
+  KInt32 total;      // of each line
+  KInt32 tileCount;  // 4 or 2
   Line lines[128];
 };
 

@@ -10,7 +10,13 @@ namespace {
 constexpr KInt32 reach = KFLineWeights::reach;
 
 KInt32 WeightAt(const KFLineWeights& weights, KInt32 direction, KInt32 dx, KInt32 dy) {
-  return weights.lines[direction].weights[reach + dy][reach + dx];
+  const KFLineWeights::Line& line = weights.lines[direction];
+  KInt32 weight = 0;
+  for (KInt32 k = 0; k < weights.tileCount; k++) {
+    const KInt32 column = dx - line.tiles[k].x, row = dy - line.tiles[k].y;
+    if (column >= 0 && column < 4 && row >= 0 && row < 4) weight += line.weights[k][4 * column + row];
+  }
+  return weight;
 }
 
 KInt32 SmoothedAt(const KFWorkImage& image, const KFLineWeights& weights, KInt32 direction, KInt32 x,
@@ -49,18 +55,20 @@ TEST(KFRidgeSmoothingTest, LinesHaveTheirTotalAndLieInTheirDirection) {
 }
 
 TEST(KFRidgeSmoothingTest, ReadsWhatWasThereBeforeThePass) {
-  const KFWorkImage source = KFTestNoise(40, 30);
-  const KFWorkImage orientation =
-      KFTestImage(40, 30, [](KInt32 x, KInt32 y) { return (x * 37 + y * 11) & 255; });  // background too
-  for (const KFLineWeights* weights : {&KFLongLineWeights(), &KFShortLineWeights()}) {
-    KFWorkImage image = KFTestCopy(source);
-    K_OK(KFSmoothAlongRidges(image, orientation, *weights));
-    EXPECT_TRUE(KFTestEquals(image, [&](KInt32 x, KInt32 y) {
-      return SmoothedAt(source, *weights, orientation[y][x] & 127, x, y);
-    }));
-  }
+  for (const KFPixel size : {KFPixel{41, 30}, {12, 40}, {3, 5}})
+    for (const KFLineWeights* weights : {&KFLongLineWeights(), &KFShortLineWeights()}) {
+      const KFWorkImage source = KFTestNoise(size.x, size.y);
+      const KFWorkImage orientation = KFTestImage(
+          size.x, size.y, [](KInt32 x, KInt32 y) { return (x * 37 + y * 11) & 255; });  // background too
+      KFWorkImage image = KFTestCopy(source);
+      K_OK(KFSmoothAlongRidges(image, orientation, *weights));
+      EXPECT_TRUE(KFTestEquals(image, [&](KInt32 x, KInt32 y) {
+        return SmoothedAt(source, *weights, orientation[y][x] & 127, x, y);
+      }));
+    }
 
   // Resmoothing is the same with the image's own directions.
+  const KFWorkImage source = KFTestNoise(40, 30);
   KFWorkImage image = KFTestCopy(source), expected = KFTestCopy(source), own = KFTestCopy(source);
   K_OK(KFResmoothBinary(image, 6, 2, KFLongLineWeights()));
   for (int pass = 0; pass < 2; pass++) {
