@@ -10,18 +10,19 @@ namespace {
 
 constexpr KInt32 maxCount = 254;
 
-// The ridge that a step of the way touches, if any.
+// The ridge that a step of the way touches, if any: in its own pixel, or in one beside it.
 bool FindRidge(const KFSkeleton& skeleton, KFPixel at, KFPixel* pRidge) {
-  constexpr KInt32 left = 6, above = 0, right = 2, below = 4;
-  *pRidge = at;
-  if (skeleton.IsRidge(at)) return true;
-  const KUInt8 neighbors = skeleton.Around(at).neighbors;
-  for (const KInt32 neighbor : {left, above, right, below})
-    if (neighbors >> neighbor & 1) {
-      *pRidge = KFNeighborOf(at, neighbor);
-      return true;
-    }
-  return false;
+  static constexpr struct {
+    KFPixel offset;
+    KUInt32 bit;  // among 3 x 3 pixels
+  } places[] = {{{0, 0}, 1 << 4}, {{-1, 0}, 1 << 3}, {{0, -1}, 1 << 1}, {{1, 0}, 1 << 5}, {{0, 1}, 1 << 7}};
+  constexpr KUInt32 all = 0b010'111'010;
+  const KUInt32 ridges = skeleton.PixelsAround(skeleton.PlaceOf(at)) & all;
+  if (!ridges) return false;
+  const auto* place = places;
+  while (!(ridges & place->bit)) place++;
+  *pRidge = {at.x + place->offset.x, at.y + place->offset.y};
+  return true;
 }
 
 KInt32 CountRidgesBetween(KFSkeleton& skeleton, const KFMinutia& a, const KFMinutia& b, KInt32 margin) {
@@ -30,18 +31,27 @@ KInt32 CountRidgesBetween(KFSkeleton& skeleton, const KFMinutia& a, const KFMinu
                   std::max(inner.top, std::min(a.y, b.y) - margin),
                   std::min(inner.right, std::max(a.x, b.x) + margin),
                   std::min(inner.bottom, std::max(a.y, b.y) + margin)};
-  KFTrail trail(skeleton);
   for (const KFMinutia* m : {&a, &b})
-    KFEraseLines(skeleton, {m->x, m->y}, m->type == KFMinutiaType::Bifurcation ? 3 : 1, box, trail);
-  const KInt32 dx = b.x - a.x, dy = b.y - a.y, steps = std::max(std::abs(dx), std::abs(dy));
-  KInt32 count = 0;
+    KFEraseLines(skeleton, {m->x, m->y}, m->type == KFMinutiaType::Bifurcation ? 3 : 1, box);
+  const KInt32 dx = std::abs(b.x - a.x), dy = std::abs(b.y - a.y), steps = std::max(dx, dy);
+  KFPixel at{a.x, a.y};
+  KInt32 count = 0, restX = 0, restY = 0;  // of a pixel, in parts of the steps
   for (KInt32 i = 0; i <= steps; i++) {
-    const KFPixel at{a.x + (steps ? i * dx / steps : 0), a.y + (steps ? i * dy / steps : 0)};
     KFPixel ridge;
-    if (!FindRidge(skeleton, at, &ridge) || !inner.Holds(ridge)) continue;
-    KFEraseLines(skeleton, ridge, 2, box, trail);
-    count++;
+    if (FindRidge(skeleton, at, &ridge) && inner.Holds(ridge)) {
+      KFEraseLines(skeleton, ridge, 2, box);
+      count++;
+    }
+    const auto advance = [=](KInt32 length, KInt32 direction, KInt32& rest, KInt32& position) {
+      rest += length;
+      if (rest < steps) return;
+      rest -= steps;
+      position += direction;
+    };
+    advance(dx, b.x < a.x ? -1 : 1, restX, at.x);
+    advance(dy, b.y < a.y ? -1 : 1, restY, at.y);
   }
+  skeleton.Recall(box);
   return count + 1;
 }
 
@@ -50,6 +60,7 @@ KInt32 CountRidgesBetween(KFSkeleton& skeleton, const KFMinutia& a, const KFMinu
 KResult KFComputeRidgeCounts(KFSkeleton& skeleton, HKFSubRecord hSubRecord, const KFSkeletonRules& rules) {
   K_TRY(KFSubRecordSetRidgeCountsType(hSubRecord, hSubRecord->record->ridgeCountsType));
   const KListOf<KFMinutia>& minutiae = hSubRecord->minutiae;
+  skeleton.Remember();
   for (KInt32 i = 0; i < minutiae.count; i++) {
     KFNeighbors& entry = hSubRecord->neighbors[i];
     for (KInt32 k = 0; k < entry.count; k++) {

@@ -14,10 +14,11 @@ class KFTrail {  // pixels that are erased for a while: they come back at the en
   KFTrail(const KFTrail&) = delete;
   KFTrail& operator=(const KFTrail&) = delete;
 
-  void Erase(KFPixel p) {
-    if (count == capacity || !skeleton.IsRidge(p)) return;
-    skeleton.Erase(p);
-    erased[count++] = p;
+  void Erase(KFPixel p) { Erase(skeleton.PlaceOf(p)); }
+  void Erase(KFSkeleton::Place place) {
+    if (count == capacity || !skeleton.IsRidge(place)) return;
+    skeleton.Erase(place);
+    erased[count++] = place;
   }
 
  private:
@@ -25,7 +26,7 @@ class KFTrail {  // pixels that are erased for a while: they come back at the en
 
   KFSkeleton& skeleton;
   KInt32 count = 0;
-  KFPixel erased[capacity];
+  KFSkeleton::Place erased[capacity];
 };
 
 enum class KFBranchEnd { Limit, RidgeEnd, Fork, Junction, Border };
@@ -52,4 +53,4 @@ inline constexpr KInt32 kfMaxBranches = 4;
 KInt32 KFTraceBranches(KFSkeleton& skeleton, KFPixel from, const KFTraceLimits& limits, KFBranch* branches);
 
 // Erases a pixel and the lines that leave it, up to the next junctions.
-void KFEraseLines(KFSkeleton& skeleton, KFPixel from, KInt32 maxCount, const KFBox& box, KFTrail& trail);
+void KFEraseLines(KFSkeleton& skeleton, KFPixel from, KInt32 maxCount, const KFBox& box);

@@ -96,7 +96,11 @@ KResult KFSkeleton::Load(const KFWorkImage& binary, bool showsValleys) {
   width = binary.Width();
   height = binary.Height();
   stride = width / wordSize + 3;
-  for (KListOf<Word>* words : {&ridges, &edges}) {
+  for (KUInt32 i = 0; i < kfSurroundings.size(); i++) {
+    const KInt8 next = kfSurroundings[i].next;
+    steps[i] = next < 0 ? 0 : PlaceOf(KFNeighborOf({}, next)) - PlaceOf({});
+  }
+  for (KListOf<Word>* words : {&ridges, &spare}) {
     K_TRY(words->Clear());
     K_TRY(words->SetCount(stride * (height + 2)));
   }
@@ -134,14 +138,14 @@ bool KFSkeleton::RemoveEdges(bool areLower) {
   const KInt32 last = (width - 1) / wordSize;
   Word any = 0;
   for (KInt32 y = 1; y < height - 1; y++) {
-    Word* found = edges.begin() + y * stride;
+    Word* found = spare.begin() + y * stride;
     FindEdges(Row(y), stride, last + 1, areLower, found);
     found[0] &= ~Word(1);
     found[last] &= ~(Word(1) << (width - 1) % wordSize);
   }
   for (KInt32 y = 1; y < height - 1; y++)
     for (KInt32 i = 0; i <= last; i++) {
-      const Word found = edges[y * stride + i];
+      const Word found = spare[y * stride + i];
       any |= found;
       Row(y)[i] &= ~found;
     }
