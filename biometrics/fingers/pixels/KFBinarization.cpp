@@ -1,6 +1,7 @@
 #include "biometrics/fingers/pixels/KFBinarization.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 
 #include "core/base/KVectorised.h"
@@ -53,13 +54,14 @@ class Marks {
   KUInt8 nothing[kfMaxWorkLength] = {}, foreground[kfMaxWorkLength] = {}, edges[kfMaxWorkLength] = {};
 };
 
-// An edge runs through more pixels when it is oblique: in percent, for 0 to 45 degrees.
-constexpr KUInt8 densityFactors[] = {100, 100, 100, 100, 99, 99, 98, 98, 97, 96, 95, 94, 93, 92, 91, 90, 89,
-                                     88,  87,  86,  85,  84, 83, 82, 81, 80, 80, 79, 79, 78, 78, 78, 78};
-constexpr KInt32 DensityFactor(KUInt8 orientation) {
-  const KInt32 angle = orientation & 63;
-  return densityFactors[std::min(angle, 64 - angle)];
-}
+// An edge runs through more pixels when it is oblique: in percent, for each orientation.
+constexpr auto densityFactors = [] {
+  constexpr KUInt8 upTo45Degrees[] = {100, 100, 100, 100, 99, 99, 98, 98, 97, 96, 95, 94, 93, 92, 91, 90, 89,
+                                      88,  87,  86,  85,  84, 83, 82, 81, 80, 80, 79, 79, 78, 78, 78, 78};
+  std::array<KUInt8, 256> factors{};
+  for (KInt32 i = 0; i < 256; i++) factors[i] = upTo45Degrees[std::min(i % 64, 64 - i % 64)];
+  return factors;
+}();
 
 K_VECTORISED void FindShares(const KInt32* parts, const KInt32* pixels, KInt32 width, KUInt8* shares) {
   for (KInt32 x = 0; x < width; x++)
@@ -140,7 +142,7 @@ KResult KFEdgeDensity(KFPart image, KFConstPart orientation, KInt32 radius, KFRi
     KUInt8* density = image[y];
     FindShares(edgeRows.NextSums(edgesAt), foregroundRows.NextSums(foregroundAt), image.Width(), density);
     for (KInt32 x = 0; x < image.Width(); x++)
-      density[x] = KUInt8(density[x] * DensityFactor(orientation[y][x]) / 100);
+      density[x] = KUInt8(density[x] * densityFactors[orientation[y][x]] / 100);
   }
   return 0;
 }

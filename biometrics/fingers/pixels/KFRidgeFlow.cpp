@@ -55,10 +55,16 @@ K_VECTORISED void Divide(KInt32* sums, KInt32 count, KInt32 pixels) {  // rounde
   const KInt32 half = pixels / 2;
   const double share = 1.0 / pixels;
   for (KInt32 i = 0; i < count; i++) {
-    const KInt32 sum = sums[i] + half;
+    const double sum = sums[i] + half;
     // Half a unit away from zero stays clear of whole numbers, so that an inexact share does no harm.
-    sums[i] = KInt32((sum + (sum < 0 ? -0.5 : 0.5)) * share);
+    sums[i] = KInt32((sum + std::copysign(0.5, sum)) * share);
   }
+}
+
+// Of positive numbers. A small quotient of floats is at most one off.
+[[gnu::always_inline]] inline KInt32 Quotient(KInt32 dividend, KInt32 divisor) {
+  const KInt32 quotient = KInt32(float(dividend) / float(divisor)), rest = dividend - quotient * divisor;
+  return quotient + (rest >= divisor) - (rest < 0);
 }
 
 // The direction of the ridges, which run across the gradient, for products scaled to less than 64; the signs
@@ -87,7 +93,7 @@ K_VECTORISED void FindKeys(Products means, KInt32 count) {
     const KInt32 difference = means.xx[i] - means.yy[i], twice = 2 * means.xy[i];
     const KInt32 along = std::abs(difference), across = std::abs(twice);
     const KInt32 longer = std::max(along, across), shorter = std::min(along, across);
-    const KInt32 scaled = KInt32((126 * shorter + longer) / std::max(2.0 * longer, 1.0));
+    const KInt32 scaled = Quotient(126 * shorter + longer, 2 * std::max(longer, 1));
     const KInt32 fullest = std::min(longer, 63), other = longer < 64 ? shorter : scaled;
     const KInt32 position = along >= across ? fullest * 64 + other : other * 64 + fullest;
     const KInt32 quarter = difference > 0 ? 2 + (twice < 0) : twice > 0;

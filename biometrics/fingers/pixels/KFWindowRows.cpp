@@ -38,7 +38,11 @@ KResult KFWindowRows::Init(KFConstPart image, KInt32 windowRadius, KFMeans means
   K_TRY(kept.SetCount(std::min(2 * radius + 1, height) * width));
   K_TRY(sums.SetCount(width));
   K_TRY(means.SetCount(width));
-  if (kind == KFMeans::Exact) return shares.SetCount(width);
+  if (kind == KFMeans::Exact) {
+    K_TRY(columnParts.SetCount(width));
+    for (KInt32 x = 0; x < width; x++) columnParts[x] = 1.0 / CountWithin(x, width, radius);
+    return shares.SetCount(width);
+  }
   K_TRY(columnMeans.Init(width, radius));
   K_TRY(columnShares.SetCount(width));
   for (KInt32 x = 0; x < width; x++) columnShares[x] = ShareOf(CountWithin(x, width, radius));
@@ -59,7 +63,7 @@ void KFWindowRows::FindShares() {
   if (rows == rowsInWindow) return;
   rowsInWindow = rows;
   if (kind != KFMeans::Exact) return;
-  for (KInt32 x = 0; x < width; x++) shares[x] = 1.0 / (rows * CountWithin(x, width, radius));
+  for (KInt32 x = 0; x < width; x++) shares[x] = columnParts[x] / rows;
 }
 
 const KUInt8* KFWindowRows::Divide(const KInt32* rowSums) {

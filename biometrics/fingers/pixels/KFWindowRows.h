@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 
 #include "biometrics/fingers/pixels/KFWorkImage.h"
 #include "core/services/lists/KList.h"
@@ -25,9 +26,18 @@ class KFWindowColumns {
 
   void Sum(KInt32 width, KInt32* sums) const {
     const T *leaving = values.begin(), *entering = leaving + 2 * radius + 1;
-    KInt32 sum = 0;
+    KInt32 sum = 0, x = 0;
     for (const T* column = begin(); column < entering; column++) sum += *column;
-    for (KInt32 x = 0; x < width; x++) sums[x] = sum += entering[x] - leaving[x];
+    for (Four last = Four{} + sum; x + 4 <= width; x += 4) {
+      Four change = Load(entering + x) - Load(leaving + x);
+      change += __builtin_shuffle(change, Four{}, Four{4, 0, 1, 2});
+      change += __builtin_shuffle(change, Four{}, Four{4, 5, 0, 1});
+      const Four next = last + change;
+      std::memcpy(sums + x, &next, sizeof next);
+      last = __builtin_shuffle(next, Four{3, 3, 3, 3});
+      sum = next[3];
+    }
+    for (; x < width; x++) sums[x] = sum += entering[x] - leaving[x];
   }
   // Sums over any number of pixels, divided by a number of them: half of it more, and then rounded down.
   void Mean(KInt32 width, KInt32 pixels, KInt32* means) const {
@@ -39,6 +49,15 @@ class KFWindowColumns {
   }
 
  private:
+  using Four [[gnu::vector_size(16)]] = KInt32;
+
+  static Four Load(const T* columns) {
+    using Columns [[gnu::vector_size(4 * sizeof(T))]] = T;
+    Columns four;
+    std::memcpy(&four, columns, sizeof four);
+    return __builtin_convertvector(four, Four);
+  }
+
   KInt32 radius = 0;
   KListOf<T> values;  // with zeros for what the windows reach beyond the image
 };
@@ -83,7 +102,7 @@ class KFWindowRows {
   KFWindowColumns<KUInt16> columns;  // 257 rows of 255 just fit
   KListOf<KUInt8> kept;              // the rows in the window
   KListOf<KInt32> sums;
-  KListOf<KDouble> shares;  // of one pixel in the mean
+  KListOf<KDouble> columnParts, shares;  // of one pixel in the mean of a row of the window, and of all
   KFMeans kind = KFMeans::Exact;
   KFWindowColumns<KUInt8> columnMeans;
   KListOf<KUInt32> columnShares;  // of one column in the mean of columns, in 65536ths
