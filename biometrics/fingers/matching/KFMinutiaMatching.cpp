@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "core/base/KVectorised.h"
+
 namespace {
 
 constexpr KInt32 neighborDistanceTolerance = 15, neighborAngleTolerance = 11;
@@ -28,29 +30,32 @@ KInt32 DistanceOf(KInt32 dx, KInt32 dy) {
              : kfVectors[KSizeType(height)][KSizeType(width)].distance;
 }
 
-// Eight minutiae at a time. Comparisons give -1 where they hold and 0 elsewhere.
-using Lanes [[gnu::vector_size(16)]] = KInt16;
-constexpr KInt32 laneCount = 8;
+// Sixteen minutiae at a time. Comparisons give -1 where they hold and 0 elsewhere.
+#pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
+using Lanes [[gnu::vector_size(32)]] = KInt16;
+constexpr KInt32 laneCount = 16;
 
-Lanes Load(const KUInt8* column) {
-  using Bytes [[gnu::vector_size(8)]] = KUInt8;
+[[gnu::always_inline]] inline Lanes Load(const KUInt8* column) {
+  using Bytes [[gnu::vector_size(16)]] = KUInt8;
   Bytes bytes;
   std::memcpy(&bytes, column, sizeof bytes);
   return __builtin_convertvector(bytes, Lanes);
 }
-Lanes Distance(KUInt8 value, Lanes values) {
+[[gnu::always_inline]] inline Lanes Distance(KUInt8 value, Lanes values) {
   const Lanes difference = values - KInt16(value);
   return difference < 0 ? -difference : difference;
 }
-Lanes TenthMore(Lanes values) { return values + ((values + 5) * 205 >> 11); }  // rounded, for small numbers
+[[gnu::always_inline]] inline Lanes TenthMore(Lanes values) {  // rounded, for small numbers
+  return values + ((values + 5) * 205 >> 11);
+}
 
 // What one neighbour of a probe minutia counts for beside those that gallery minutiae have in the same
 // sector.
 struct ProbeNeighbor {
   KUInt8 minutiaType, type, distance, angle, ridgeCount;
 
-  Lanes Compare(const KUInt8* minutiaTypes, const KFMatchingSet::Neighbor& column, KInt32 first,
-                bool usesTypes) const {
+  [[gnu::always_inline]] Lanes Compare(const KUInt8* minutiaTypes, const KFMatchingSet::Neighbor& column,
+                                       KInt32 first, bool usesTypes) const {
     const Lanes distanceGap = Distance(distance, Load(column.distance + first));
     const Lanes turn = (Load(column.angle + first) - KInt16(angle)) & 255;
     const Lanes angleGap = turn < 128 ? turn : 256 - turn;
@@ -87,7 +92,7 @@ KInt64 Normalize(KInt64 total, KInt32 count) {
 
 }  // namespace
 
-void KFMinutiaMatching::CompareSurroundings(const KFMatchingRules& rules) {
+K_VECTORISED void KFMinutiaMatching::CompareSurroundings(const KFMatchingRules& rules) {
   const KFMatchingSet &probe = *pProbe, &gallery = *pGallery;
   for (KInt32 p = 0; p < probe.count; p++) {
     const KUInt8 type = probe.type[p];
