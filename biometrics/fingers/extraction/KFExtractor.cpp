@@ -175,6 +175,15 @@ struct WorkCopy {  // of the region that is looked at, at one of the two resolut
   }
 };
 
+// Work images come and go. The C library gives their memory back to the system each time, and fetches it
+// anew, unless as much was once freed in one piece: a tenth of an extraction went there.
+void KeepWorkMemory(const WorkCopy& copy) {
+  constexpr KInt64 imageCount = 8, mostEverKept = 32 << 20;
+  const KInt64 size = imageCount * copy.width * copy.height;
+  void* pMemory;
+  if (size <= mostEverKept && KMemoryAlloc(KSizeType(size), &pMemory) >= 0) KMemoryFree(pMemory);
+}
+
 // The half resolution gives the two "light" sub-records.
 KResult ExtractLight(const KFExtractor& extractor, const KFSourceImage& region, WorkCopy& half,
                      KFRecord& record) {
@@ -203,6 +212,7 @@ KResult ExtractFeatures(const KFExtractor& extractor, const KFSourceImage& sourc
     record.quality = 0;
     return 0;
   }
+  KeepWorkMemory(full);
   K_TRY(full.Load(source.Part(region)));
   K_TRY(KFExtractFullLevel(full.image, extractor.returnedImage == kfeReturnSkeletonized,
                            KFFullLevelParams(extractor.mode), LimitsOf(extractor, full.place), &record));
@@ -220,7 +230,7 @@ KResult RateBySelfMatch(const KFExtractor& extractor, KFRecord& record) {
   K_TRY(KfmCreate(matcher.Out()));
   K_TRY(KfmSetMode(matcher, extractor.mode));
   constexpr KInt32 count = KFRecord::subRecordCount;
-  const auto parts = std::make_unique<KfmPartDetails[][count]>(count);
+  const auto parts = std::make_unique_for_overwrite<KfmPartDetails[][count]>(count);
   K_TRY(KfmMatchSubRecords(matcher, buffer->ptr, buffer->size, extractor.selfMatchMaximalRotation,
                            parts.get()));
 
