@@ -3,45 +3,9 @@
 #include "biometrics/fingers/identification/KMCore.h"
 #include "biometrics/fingers/identification/KMPalmBatch.h"
 #include "biometrics/model/KFRecordQuality.h"
-#include "tests/biometrics/fingers/identification/KfmTestRecords.h"
+#include "tests/biometrics/fingers/identification/KfmTestPalms.h"
 
 namespace {
-
-KRef<KFRecord> Palm(KUInt32 seed, KInt32 count, KFPosition position = KFPosition::RightFullPalm) {
-  KRef<KFRecord> record = NewRecord(true);
-  record->ridgeCountsType = KFRidgeCountsType::EightNeighborsWithIndexes;
-  record->minutiaFormat = KFMinutiaFormat::HasCurvature | KFMinutiaFormat::HasG;
-  record->position = position;
-  std::mt19937 random(seed);
-  for (KInt32 i = 0; i < count; i++) {
-    KFMinutia minutia = RandomMinutia(random, 2500, 2500);
-    minutia.x = KUInt16(minutia.x + 700);  // beyond what finger minutiae can reach
-    minutia.y = KUInt16(minutia.y + 700);
-    minutia.g = KUInt8(60 + random() % 20);
-    minutia.curvature = KUInt8(random() % 20);
-    EXPECT_EQ(record->subRecords[0]->Add(minutia), 0);
-  }
-  EXPECT_EQ(KFSubRecordResetMinutiaNeighbors(record->subRecords[0], true), 0);
-  return record;
-}
-
-// Shifted, with every fifth minutia gone and the others a little elsewhere.
-KRef<KFRecord> Again(const KRef<KFRecord>& palm) {
-  KRef<KFRecord> again = NewRecord(true);
-  again->ridgeCountsType = palm->ridgeCountsType;
-  again->minutiaFormat = palm->minutiaFormat;
-  again->position = palm->position;
-  std::mt19937 random(1);
-  for (KInt32 i = 0; i < palm->subRecords[0]->minutiae.count; i++) {
-    KFMinutia minutia = palm->subRecords[0]->minutiae[i];
-    minutia.x = KUInt16(minutia.x + 30 + random() % 5);
-    minutia.y = KUInt16(minutia.y - 20 + random() % 5);
-    minutia.angle = KUInt8(minutia.angle + random() % 7);
-    if (i % 5 != 0) EXPECT_EQ(again->subRecords[0]->Add(minutia), 0);
-  }
-  EXPECT_EQ(KFSubRecordResetMinutiaNeighbors(again->subRecords[0], true), 0);
-  return again;
-}
 
 KInt32 Match(const KRef<KFRecord>& probe, const KRef<KFRecord>& gallery,
              const KFPalmMatchingParams& params = {}, HKFMatchingDetails hDetails = nullptr) {
@@ -59,7 +23,8 @@ KInt32 Match(const KRef<KFRecord>& probe, const KRef<KFRecord>& gallery,
 }  // namespace
 
 TEST(KfmPalmMatchingTest, TellsPalmsOfAThousandMinutiaeApart) {
-  const KRef<KFRecord> palm = Palm(1, 1000), again = Again(palm), other = Palm(2, 1000);
+  const KRef<KFRecord> palm = KfmTestPalm(1, 1000), again = KfmTestPalmAgain(palm),
+                       other = KfmTestPalm(2, 1000);
   for (const KFPalmMatchingParams& params :
        {KFPalmMatchingParams{}, KFPalmMatchingParams{.maximalRotation = 20},
         KFPalmMatchingParams{
@@ -76,7 +41,7 @@ TEST(KfmPalmMatchingTest, TellsPalmsOfAThousandMinutiaeApart) {
 }
 
 TEST(KfmPalmMatchingTest, OnlyMinutiaeOfOneTypeArePairedWhenAsked) {
-  const KRef<KFRecord> palm = Palm(1, 300), exchanged = Palm(1, 300);
+  const KRef<KFRecord> palm = KfmTestPalm(1, 300), exchanged = KfmTestPalm(1, 300);
   for (KFMinutia& m : exchanged->subRecords[0]->minutiae)
     m.type = m.type == KFMinutiaType::End ? KFMinutiaType::Bifurcation : KFMinutiaType::End;
   EXPECT_GT(Match(palm, exchanged), 48);
@@ -103,12 +68,12 @@ TEST(KfmPalmMatchingTest, MinutiaeWithFewNeighboursAreOfLessQuality) {
 }
 
 TEST(KMPalmBatchTest, FindsTheBestPalmOfEachProbe) {
-  const KRef<KFRecord> right = Palm(1, 200), left = Palm(2, 200, KFPosition::LeftFullPalm);
+  const KRef<KFRecord> right = KfmTestPalm(1, 200), left = KfmTestPalm(2, 200, KFPosition::LeftFullPalm);
   std::vector<KfmPalmRecord> gallery;
-  for (const KRef<KFRecord>& palm : {Palm(3, 200), Again(left), Again(right)})
+  for (const KRef<KFRecord>& palm : {KfmTestPalm(3, 200), KfmTestPalmAgain(left), KfmTestPalmAgain(right)})
     K_OK(KfmPalmRecordFromRecord(palm, &gallery.emplace_back()));
   std::vector<KfmPalmData> probes;
-  for (const KRef<KFRecord>& palm : {right, left, Palm(4, 200, KFPosition::RightWritersPalm)}) {
+  for (const KRef<KFRecord>& palm : {right, left, KfmTestPalm(4, 200, KFPosition::RightWritersPalm)}) {
     KfmPalmRecord record;
     K_OK(KfmPalmRecordFromRecord(palm, &record));
     K_OK(KfmPalmDataPrepare({}, record, &probes.emplace_back()));
@@ -136,11 +101,11 @@ TEST(KMPalmBatchTest, FindsTheBestPalmOfEachProbe) {
 }
 
 TEST(KfmPalmMatchingTest, KnowsItsLimits) {
-  for (const KInt32 count : {0, 1}) EXPECT_EQ(Match(Palm(1, count), Palm(1, count)), 0);
+  for (const KInt32 count : {0, 1}) EXPECT_EQ(Match(KfmTestPalm(1, count), KfmTestPalm(1, count)), 0);
   KfmPalmRecord record;
   K_FAILS("-10 Passed finger KFRecord to palm KFMatcher or vice versa",
           KfmPalmRecordFromRecord(NewRecord(), &record));
-  const KRef<KFRecord> large = Palm(1, 0);
+  const KRef<KFRecord> large = KfmTestPalm(1, 0);
   K_OK(large->subRecords[0]->minutiae.SetCount(70000));
   K_FAILS("-12 minutiaCount is out of range (minutiaCount)", KfmPalmRecordFromRecord(large, &record));
   EXPECT_TRUE(KfmArePalmsCompatible(KFPosition::RightFullPalm, KFPosition::RightThenar));
@@ -151,8 +116,8 @@ TEST(KfmPalmMatchingTest, KnowsItsLimits) {
 }
 
 TEST(KfmPalmMatchingTest, PalmsAreIdentifiedLikeFingers) {
-  const KRef<KFRecord> right = Palm(1, 300), left = Palm(2, 300, KFPosition::LeftFullPalm);
-  const Bytes probe = Save(right), gallery = Save(Again(right)), other = Save(left);
+  const KRef<KFRecord> right = KfmTestPalm(1, 300), left = KfmTestPalm(2, 300, KFPosition::LeftFullPalm);
+  const Bytes probe = Save(right), gallery = Save(KfmTestPalmAgain(right)), other = Save(left);
   KMCore core;
   KInt32 score;
   KRef<KMatchingDetails> details;
