@@ -7,15 +7,16 @@
 #include "media/image/KImageResample.h"
 #include "media/image/KPixelRange.h"
 
-KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet) {
+KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet,
+                    KFCreateNetProc pCreate, KInt32 missingCode) {
   KRef<KNet> net;
-  K_TRY(KDataFileManagerLoadRecordW(id, version, KNetCreateFor<KNetBackend::FingerNet>, K_MODULE, net.Out()));
-  if (!net) return KErrorReportW(keArgument, missing);
+  K_TRY(KDataFileManagerLoadRecordW(id, version, pCreate, K_MODULE, net.Out()));
+  if (!net) return KErrorReportW(missingCode, missing);
   *phNet = net.Detach();
   return 0;
 }
 
-static KResult CheckResolution(HKImage hImage, KInt32 leastResolution = kfMinResolution) {
+KResult KFCheckResolution(HKImage hImage, KInt32 leastResolution) {
   K_NOT_NULL(hImage);
   const KSingle horz = hImage->horzResolution, vert = hImage->vertResolution;
   if (!(horz >= KSingle(leastResolution) && vert >= KSingle(leastResolution)))
@@ -31,7 +32,7 @@ KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
   K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
   if (hImage->resolutionIsAspectRatio)
     return KErrorReportW(keArgument, u"The specified hImage has resolution specified as aspect ratio");
-  K_TRY(CheckResolution(hImage, leastResolution));
+  K_TRY(KFCheckResolution(hImage, leastResolution));
   if (std::max(hImage->width, hImage->height) > 0xFFFF)
     return KErrorReportW(keArgument, u"The specified hImage width or height is greater than K_USHORT_MAX");
   KBoolean isFromBlack = true, isToWhite = true;
@@ -45,7 +46,7 @@ KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
 }
 
 KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage) {
-  K_TRY(CheckResolution(hImage));
+  K_TRY(KFCheckResolution(hImage));
   const KSingle wanted = KSingle(resolution);
   if (hImage->horzResolution == wanted && hImage->vertResolution == wanted)
     return KCopyOut(KRef<KImage>(hImage), phImage);
@@ -56,6 +57,8 @@ KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage)
                         scale(hImage->width, hImage->horzResolution),
                         scale(hImage->height, hImage->vertResolution), KInterpolationMode::Bilinear, phImage);
 }
+
+KUInt8 KFPercentOf(KSingle probability) { return KUInt8(std::clamp(probability, 0.f, 1.f) * 100 + 0.5f); }
 
 KDouble KFNetMap::Cut(KInt32 channel, KInt32 row, KInt32 column) const {
   constexpr KDouble unit = 100000;
