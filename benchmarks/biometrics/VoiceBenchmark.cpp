@@ -4,6 +4,8 @@
 
 #include "biometrics/voices/KSExtraction.h"
 #include "biometrics/voices/KSMatching.h"
+#include "biometrics/voices/KSRobustVad.h"
+#include "core/services/models/KDataFileManager.h"
 
 namespace {
 
@@ -46,6 +48,21 @@ void ExtractPhrase(benchmark::State& state) {
     if (!Extract(sound)) state.SkipWithError("no phrase");
 }
 BENCHMARK(ExtractPhrase)->Unit(benchmark::kMillisecond);
+
+void FindSpeech(benchmark::State& state) {
+  KRef<KSRobustVadModel> model;
+  (void)KDataFileManagerLoadRecordW(u"voices/create-template/vad", 0x100, KSRobustVadModelLoad, KCoreModuleOf,
+                                    model.Out());
+  const KRef<KSoundBuffer> sound = Buzz();
+  std::vector<KSingle> samples;
+  for (const KInt16 value : sound->Values<KInt16>()) samples.push_back(value / 32768.f);
+  for (auto _ : state) {
+    KListOf<KSSegment> segments;
+    if (!model || KSRobustVadDetect(model, 0.1f, samples, 0, &segments) < 0 || segments.count == 0)
+      state.SkipWithError("no speech");
+  }
+}
+BENCHMARK(FindSpeech)->Unit(benchmark::kMillisecond);
 
 void ComparePhrases(benchmark::State& state) {
   const KRef<KSRecord> record = Extract(Buzz());

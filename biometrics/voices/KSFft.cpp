@@ -1,7 +1,9 @@
 #include "biometrics/voices/KSFft.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <numbers>
 
 KResult KSFft::Init(KInt32 newSize) {
@@ -63,4 +65,12 @@ KResult KSFft::GetSpectrum(std::span<const KSingle> samples, KInt32 binCount,
   Transform(re.begin(), im.begin());
   for (KInt32 i = 0; i < binCount; i++) arBins[i] = {KSingle(re[i]), KSingle(im[i])};
   return 0;
+}
+
+KResult KSFft::GetWindowedSpectrum(const KSingle* arSamples, std::span<const KSingle> window, KInt32 binCount,
+                                   std::complex<KSingle>* arBins) const {
+  KListOf<KSingle> samples;
+  K_TRY(samples.SetCount(KInt32(window.size())));
+  std::transform(window.begin(), window.end(), arSamples, samples.begin(), std::multiplies());
+  return GetSpectrum(samples.Span(), binCount, arBins);
 }

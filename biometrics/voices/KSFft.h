@@ -16,6 +16,9 @@ struct KSFft {
   void Forward(KDouble* re, KDouble* im) const;
   // The first `binCount` values for real samples, followed by zeros. Not scaled.
   KResult GetSpectrum(std::span<const KSingle> samples, KInt32 binCount, std::complex<KSingle>* arBins) const;
+  // The same for as many samples as the window has.
+  KResult GetWindowedSpectrum(const KSingle* arSamples, std::span<const KSingle> window, KInt32 binCount,
+                              std::complex<KSingle>* arBins) const;
 
  private:
   void Transform(KDouble* re, KDouble* im) const;

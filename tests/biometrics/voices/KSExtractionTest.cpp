@@ -133,6 +133,27 @@ TEST(KSExtractionTest, RefusesWhatCannotWork) {
   K_FAILS("-10 Voice features extraction model 1 file is missing",
           KSExtractFinish(&run, nullptr, nullptr, nullptr, &status, record.Out()));
   EXPECT_EQ(record, nullptr);
+
+  K_OK(KStringGet(KText(u"voices/none"), params.vadModelId.Out()));
+  K_OK(KSExtractInit(&params, &stream, &run, 0));
+  K_OK(KSExtractProcessSound(&run, speech, nullptr, &isComplete));
+  K_FAILS("-10 Voice features extraction VAD model file is missing",
+          KSExtractFinish(&run, nullptr, nullptr, nullptr, &status, record.Out()));
+}
+
+TEST(KSExtractionTest, NoSpeakerIsHeardInNoise) {
+  KSParamsExtract params;
+  KSParamsStream stream;
+  KSExtractState run;
+  KBoolean isComplete;
+  KBiometricStatus status;
+  KRef<KSRecord> record;
+  stream.useSpeakerDetection = false;
+  K_OK(KSExtractInit(&params, &stream, &run, 0));
+  K_OK(KSExtractProcessSound(&run, Noise(32, 1, 11025), nullptr, &isComplete));
+  K_OK(KSExtractFinish(&run, nullptr, nullptr, nullptr, &status, record.Out()));
+  EXPECT_EQ(status, KBiometricStatus::TooFewFeatures);
+  EXPECT_EQ(record, nullptr);
 }
 
 TEST(KSExtractionTest, LoudSoundHasAHighLevel) {
