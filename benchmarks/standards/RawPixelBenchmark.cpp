@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "standards/iso/BdifRawPixels.h"
+#include "standards/iso/common/BdifRawPixels.h"
 
 constexpr KUInt32 width = 1500, height = 1500;
 

@@ -1,0 +1,191 @@
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "biometrics/model/KFBlockMap.h"
+#include "core/base/KFormat.h"
+#include "standards/iso/minutiae/FmrBytes.h"
+#include "standards/iso/minutiae/FmrFeatureBytes.h"
+#include "standards/iso/minutiae/FmrOwnFields.h"
+
+namespace {
+
+constexpr KUInt16 ridgeCountsType = 0x0001, coresAndDeltasType = 0x0002;  // beside those of own fields
+
+bool UsesDrovaneFields(KUInt32 flags, const FMRecord& record) {
+  if (flags & FMRFV_SKIP_DROVANE_FIELDS) return false;
+  return flags & FMRFV_USE_DROVANE_FIELDS ||
+         BdifFormatIdGetOwner(record.cbeffProductId) == DROVANE_CBEFF_OWNER;
+}
+
+// ---- Cores and deltas ----
+
+constexpr FmrPointMessages coreMessages{
+    u"FmrFingerView saved core count value is invalid",
+    u"FmrFingerView saved core and delta data length is less than expected core data length",
+    u"FmrFingerView saved core information type is invalid", u"FmrFingerView saved core is invalid"};
+constexpr FmrPointMessages deltaMessages{
+    u"FmrFingerView saved core count value is invalid",
+    u"FmrFingerView saved core and delta data length is less than expected delta data length",
+    u"FmrFingerView saved delta information type is invalid", u"FmrFingerView saved delta is invalid"};
+
+KResult ReadCoresAndDeltas(BdifReader& io, FmrFingerView& view) {
+  K_TRY(FmrReadPoints(io, view.edition.standard, view.cores, coreMessages));
+  K_TRY(FmrReadPoints(io, view.edition.standard, view.deltas, deltaMessages));
+  return io.Require(io.Rest() == 0,
+                    u"FmrFingerView saved and expected core and delta data lengths do not match");
+}
+
+// ---- What this system adds ----
+
+constexpr FmrOwnFieldsTexts ownTexts = {
+    {u"FmrFingerView saved and expected drovane curvature data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane g data lengths do not match"},
+    {u"FmrFingerView saved drovane bo data length is less than expected",
+     u"FmrFingerView saved drovane bo width or height value is invalid",
+     u"FmrFingerView saved and expected drovane bo data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane finger quality data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane finger G data lengths do not match"},
+    {u"FmrFingerView saved and expected drovane sub-record quality data lengths do not match"},
+    {u"FmrFingerView saved drovane possible positions data length is larger than expected"},
+    {u"FmrFingerView saved drovane minutiae four neighbors data size is larger than expected", nullptr,
+     u"FmrFingerView saved drovane minutiae four neighbors data size does not match expected"},
+    {u"FmrFingerView saved drovane minutiae eight neighbors data size is larger than expected", nullptr,
+     u"FmrFingerView saved drovane minutiae eight neighbors data size does not match expected"},
+};
+
+KResult ReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field) {
+  K_TRY(FmrReadOwnField(io, view, field, ownTexts));
+  return io.Require(io.Rest() == 0, ownTexts[field - fofFirst].rest);
+}
+
+KResult WriteBlockOrientations(BdifWriter& io, const FmrDrovaneFields& fields) {
+  KUInt16 size;
+  KListOf<KUInt8> packed;
+  K_TRY(packed.SetCount(fields.blockOrientations.count + 2));
+  K_TRY(KFRecordPackBlockMap(fields.orientationsWidth, fields.orientationsHeight,
+                             fields.blockOrientations.begin(), packed.begin(), &size));
+  return io.Bytes(packed.Span().first(size));
+}
+
+// ---- Blocks ----
+
+// Some makers' lengths leave out the head of a block. Right is the reading that ends with the blocks.
+bool AreBlocks(BdifReader io, KInt32 headSize) {
+  while (io.Rest() >= 4) {
+    io.at += 2;
+    const KInt64 size = KInt64(io.Take(2)) - headSize;
+    if (size < 0 || KSizeType(size) > io.Rest()) return false;
+    io.at += size;
+  }
+  return io.Rest() == 0;
+}
+
+class BlockReading {  // of an area: each block once, as long as one is still wanted
+ public:
+  BlockReading(const BdifReader& io, const FmrFingerView& view, const FMRecord& r) : record(r) {
+    if (!(io.flags & FMRFV_SKIP_RIDGE_COUNTS)) wantedMethods = 1 << 1 | 1 << 2;
+    if (!(io.flags & FMRFV_SKIP_CORES_AND_DELTAS)) wanted.push_back(coresAndDeltasType);
+    if (!UsesDrovaneFields(io.flags, record)) return;
+    const KUInt16 last = view.edition.version == fmr20 ? fofPossiblePositions : fofLast;
+    for (KUInt16 type = fofFirst; type <= last; type++) wanted.push_back(type);
+  }
+
+  bool IsDone() const { return wanted.empty() && wantedMethods == 0; }
+
+  KResult Read(BdifReader& io, FmrFingerView& view, KUInt16 type) {
+    if (type == ridgeCountsType) return ReadMethod(io, view);
+    const auto place = std::ranges::find(wanted, type);
+    if (place == wanted.end()) return 0;
+    wanted.erase(place);
+    return type == coresAndDeltasType ? ReadCoresAndDeltas(io, view)
+                                      : ReadOwnField(io, view, FmrOwnField(type));
+  }
+
+ private:
+  KResult ReadMethod(BdifReader& io, FmrFingerView& view) {
+    if (wantedMethods == 0) return 0;
+    K_TRY(io.Require(io.Rest() > 0, u"FmrFingerView saved ridge counts data length is less than expected"));
+    const KInt32 method = KInt32(io.Take(1));
+    if (method > 2 || !(wantedMethods & 1 << method)) return 0;
+    wantedMethods &= ~(1 << method);
+    FmrHolder holder;
+    K_TRY(FmrFingerViewGetHolder(view, &record, &holder));
+    return FmrReadRidgeCounts(io, holder, view.minutiae,
+                              method == 1 ? view.minutiae.fourNeighbors : view.minutiae.eightNeighbors);
+  }
+
+  const FMRecord& record;
+  KInt32 wantedMethods = 0;  // of ridge counts, a bit each
+  std::vector<KUInt16> wanted;
+};
+
+}  // namespace
+
+KResult FmrExtendedDataBytes(BdifReader& io, FmrFingerView& view, const FMRecord& record) {
+  const KInt32 headSize = !AreBlocks(io, 0) && AreBlocks(io, 4) ? 4 : 0;
+  BlockReading reading(io, view, record);
+  while (io.Rest() > 0 && (io.flags & FMRFV_READ_ALL_EXTENDED_DATA || !reading.IsDone())) {
+    KUInt16 type, length;
+    K_TRY(io.Require(io.Rest() >= 4, u"FmrFingerView saved extended data length is less than expected"));
+    K_TRY(io(type, length));
+    K_TRY(io.Require(length >= headSize, u"FmrFingerView saved data length is less than expected"));
+    const KSizeType size = KSizeType(length - headSize);
+    K_TRY(
+        io.Require(size <= io.Rest(), u"FmrFingerView saved extended data length is greater than expected"));
+    BdifReader block(io.at, size, io.flags);
+    K_TRY(reading.Read(block, view, type));
+    io.at += size;
+  }
+  io.at = io.end;
+  return 0;
+}
+
+KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FMRecord& record) {
+  const FmrMinutiae& minutiae = view.minutiae;
+  const FmrDrovaneFields& own = view.drovane;
+  const auto block = [&](bool isThere, KUInt16 type, auto body) {
+    if (!isThere) return KResult(0);
+    K_TRY(io(type));
+    return io.Part(KUInt16(), 2, nullptr, body);
+  };
+  const auto ridgeCounts = [&](KUInt8 method, const FmrNeighbors& neighbors) {
+    return block(neighbors.isPresent && !(io.flags & FMRFV_SKIP_RIDGE_COUNTS), ridgeCountsType,
+                 [&](BdifWriter& to) {
+                   K_TRY(to(method));
+                   return FmrWriteRidgeCounts(to, view.edition.version, minutiae, neighbors);
+                 });
+  };
+  const auto bytes = [&](bool isThere, KUInt16 type, const KListOf<KUInt8>& values) {
+    return block(isThere, type, [&](BdifWriter& to) { return to.Bytes(values.Span()); });
+  };
+  const auto byte = [&](KUInt16 type, KInt32 value) {
+    return block(value >= 0, type, [&](BdifWriter& to) { return to(BdifIn<1>(value)); });
+  };
+  const auto extras = [&](KUInt16 type, const FmrNeighbors& neighbors) {
+    return block(neighbors.extras.count > 0, type, [&](BdifWriter& to) {
+      for (const FmrExtraNeighbor& extra : neighbors.extras)
+        K_TRY(to(BdifIn<1>(extra.minutia), BdifIn<1>(extra.neighbor), extra.ridgeCount));
+      return KResult(0);
+    });
+  };
+
+  K_TRY(ridgeCounts(1, minutiae.fourNeighbors));
+  K_TRY(ridgeCounts(2, minutiae.eightNeighbors));
+  K_TRY(block(view.cores.count + view.deltas.count > 0 && !(io.flags & FMRFV_SKIP_CORES_AND_DELTAS),
+              coresAndDeltasType, [&](BdifWriter& to) {
+                K_TRY(FmrWritePoints(to, view.edition.standard, view.cores));
+                return FmrWritePoints(to, view.edition.standard, view.deltas);
+              }));
+  if (!UsesDrovaneFields(io.flags, record)) return 0;
+  K_TRY(bytes(minutiae.curvatures.isPresent, fofCurvatures, minutiae.curvatures.values));
+  K_TRY(bytes(minutiae.gs.isPresent, fofGs, minutiae.gs.values));
+  K_TRY(block(own.orientationsWidth > 0 && own.orientationsHeight > 0, fofBlockOrientations,
+              [&](BdifWriter& to) { return WriteBlockOrientations(to, own); }));
+  K_TRY(byte(fofFingerQuality, own.fingerQuality));
+  K_TRY(byte(fofFingerG, own.fingerG));
+  K_TRY(byte(fofSubRecordQuality, own.subRecordQuality));
+  K_TRY(bytes(own.hasPossiblePositions, fofPossiblePositions, own.possiblePositions));
+  K_TRY(extras(fofFourNeighborExtras, minutiae.fourNeighbors));
+  return extras(fofEightNeighborExtras, minutiae.eightNeighbors);
+}

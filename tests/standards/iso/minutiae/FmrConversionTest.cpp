@@ -1,0 +1,86 @@
+#include "standards/iso/minutiae/FmrConversion.h"
+
+#include "tests/standards/iso/minutiae/FmrTestPrints.h"
+
+namespace {
+
+using enum BdifStandard;
+
+constexpr BdifEdition editions[] = {{Iso, fmr20}, {Ansi, fmr20}, {Iso, fmr30}, {Ansi, fmr35}};
+
+KResult SaveAndRead(HFMRecord hRecord, KUInt32 flags, HFMRecord* phRecord) {
+  KRef<KBuffer> buffer;
+  K_TRY(KObjectSaveToMemoryN(hRecord, flags, buffer.Out()));
+  return FMRecordCreateFromBuffer(buffer, flags, hRecord->edition.standard, nullptr, phRecord);
+}
+
+HFmrFingerView FirstView(HFMRecord hRecord) { return static_cast<HFmrFingerView>(&*hRecord->views[0]); }
+
+}  // namespace
+
+TEST(FmrConversionTest, PrintsKeepTheirScores) {
+  const KRef<KFRecord> print = Print(1, 1), same = Print(1, 2), other = Print(2, 1);
+  const KInt32 score = Score(print, same);
+  EXPECT_GT(score, 200);
+  for (const BdifEdition& edition : editions) {
+    SCOPED_TRACE(KUInt32(edition.version.value) << 4 | KUInt32(edition.standard));
+    KRef<FMRecord> record, read;
+    KRef<KFRecord> back;
+    K_OK(FMRecordCreateFromKFRecord(print, 0, edition.standard, edition.version, record.Out()));
+    K_OK(SaveAndRead(record, FMRFV_USE_DROVANE_FIELDS, read.Out()));
+    K_OK(FmrFingerViewToKFRecord(FirstView(read), 0, back.Out()));
+    EXPECT_EQ(back->position, KFPosition::LeftThumb);
+    EXPECT_EQ(back->quality, print->quality);
+    EXPECT_NEAR(Score(back, same), score, score / (edition.standard == Iso ? 50 : 10));
+    EXPECT_LT(Score(back, other), 48);
+
+    K_OK(SaveAndRead(record, FMRFV_SKIP_DROVANE_FIELDS, read.Out()));  // as other systems would
+    K_OK(FmrFingerViewToKFRecord(FirstView(read), 0, back.Out()));
+    EXPECT_GT(Score(back, same), score / 2);
+  }
+}
+
+TEST(FmrConversionTest, EveryEditionLeadsToEveryOther) {
+  const KRef<KFRecord> print = Print(1, 1), same = Print(1, 2);
+  const KInt32 score = Score(print, same);
+  for (const BdifEdition& from : editions)
+    for (const BdifEdition& to : editions) {
+      SCOPED_TRACE((KUInt32(from.version.value) << 4 | KUInt32(from.standard)) << 16 |
+                   KUInt32(to.version.value) << 4 | KUInt32(to.standard));
+      KRef<FMRecord> source, record, read;
+      KRef<KFRecord> back;
+      K_OK(FMRecordCreateFromKFRecord(print, 0, from.standard, from.version, source.Out()));
+      if (from.version != fmr30) K_OK(FMRecordSetCaptureEquipmentId(source, 7));
+      K_OK(FMRecordCreateFromFMRecord(source, 0, to.standard, to.version, record.Out()));
+      K_OK(SaveAndRead(record, FMRFV_USE_DROVANE_FIELDS, read.Out()));
+      K_OK(FmrFingerViewToKFRecord(FirstView(read), 0, back.Out()));
+      EXPECT_GT(Score(back, same), score * 8 / 10);
+    }
+}
+
+TEST(FmrConversionTest, SaysWhatViewsDisagreeOn) {
+  KRef<FMRecord> source, record;
+  KRef<FmrFingerView> views[2];
+  K_OK(FMRecordCreateEx(Iso, fmr30, 0, source.Out()));
+  K_OK(FMRecordCreateFromFMRecord(source, 0, Iso, fmr20,
+                                  record.Out()));  // one without views has nothing to say
+  for (KRef<FmrFingerView>& view : views) K_OK(FMRecordAddFingerViewEx(source, 0, view.Out()));
+  views[1]->sizeX = 7;
+  K_FAILS("-13 FirFingerView headers contain different sizeX values.",
+          FMRecordCreateFromFMRecord(source, 0, Iso, fmr20, record.Out()));
+  views[0]->captureDeviceTypeId = 3;
+  K_FAILS("-13 FirFingerView headers contain different captureEquipmentId values.",
+          FMRecordCreateFromFMRecord(source, 0, Ansi, fmr35, record.Out()));
+}
+
+TEST(FmrConversionTest, ImpressionTypesFindTheirLike) {
+  const std::tuple<BdifEdition, KInt32, BdifEdition, KInt32> cases[] = {
+      {{Ansi, fmr35}, 23, {Iso, fmr20}, 1},  {{Ansi, fmr35}, 11, {Iso, fmr20}, 2},
+      {{Ansi, fmr20}, 9, {Iso, fmr20}, 0},   {{Ansi, fmr20}, 9, {Iso, fmr30}, 28},
+      {{Iso, fmr30}, 24, {Iso, fmr20}, 0},   {{Iso, fmr30}, 30, {Ansi, fmr35}, 28},
+      {{Ansi, fmr35}, 20, {Iso, fmr30}, 28}, {{Iso, fmr20}, 8, {Ansi, fmr35}, 8},
+  };
+  for (const auto& [from, value, to, expected] : cases)
+    EXPECT_EQ(FmrImpressionTypeConvert(from, BdifFPImpressionType(value), to), BdifFPImpressionType(expected))
+        << value;
+}
