@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 
 #include "biometrics/fingers/segmentation/KFFrameFingers.h"
 #include "core/services/system/KStopwatch.h"
@@ -26,7 +27,7 @@ struct Detection {
   }
   KResult SetStatus(Status status) const;
   KResult AnalyzeFrame(HKImage hImage) const;
-  KResult MarkFarthest(const KFFrameFingers& fingers) const;
+  KResult TellApart(const KFFrameFingers& fingers) const;
   KResult AwaitMoreFrames() const;
   KResult CheckRemoval() const;
   KResult CheckDeadline() const;
@@ -49,21 +50,24 @@ KResult Detection::SetStatus(Status status) const {
   return 0;
 }
 
-// Of the fingers that could still be there, the one whose usual place is farthest from all that were found.
-KResult Detection::MarkFarthest(const KFFrameFingers& fingers) const {
+// Those whose usual places are farthest from all fingers that were found are the ones that weren't.
+KResult Detection::TellApart(const KFFrameFingers& fingers) const {
   const KInt64 count = KInt64(objects.size()), width = fingers.width;
-  HKFAttributes hFarthest = nullptr;
-  KDouble greatest = 0;
-  for (KInt64 i = 0; i < count; i++) {
-    if (objects[KSizeType(i)]->status != Status::None) continue;
-    const KInt64 place = (i * width + width / 2) / count;
+  const auto distanceOf = [&](KInt32 index) {
+    const KInt64 place = (index * width + width / 2) / count;
     KDouble distance = 1;
     for (const KInt32 position : fingers.positions) distance *= KDouble(std::abs(position - place) + 1);
-    if (distance <= greatest) continue;
-    greatest = distance;
-    hFarthest = objects[KSizeType(i)];
-  }
-  return KBiometricAttributesSetStatus(hFarthest, Status::ObjectNotFound);
+    return distance;
+  };
+  KListOf<KInt32> expected;
+  for (KInt32 i = 0; i < count; i++)
+    if (objects[KSizeType(i)]->status != Status::ObjectMissing) K_TRY(expected.Add(i));
+  std::ranges::stable_sort(expected, std::greater(), distanceOf);
+  KInt32 notFoundCount = expected.count - fingers.positions.count;
+  for (const KInt32 index : expected)
+    K_TRY(KBiometricAttributesSetStatus(objects[KSizeType(index)],
+                                        notFoundCount-- > 0 ? Status::ObjectNotFound : Status::Ok));
+  return 0;
 }
 
 KResult Detection::AnalyzeFrame(HKImage hImage) const {
@@ -75,11 +79,7 @@ KResult Detection::AnalyzeFrame(HKImage hImage) const {
                   : found == expected ? Status::Ok
                   : expected == 1     ? Status::ObjectNotFound
                                       : Status::TooFewObjects));
-  K_TRY(SetObjects(Status::None));  // whatever the frame before has shown
-  for (KInt32 i = found; i < expected; i++) K_TRY(MarkFarthest(fingers));
-  for (const HKFAttributes hObject : objects)
-    if (hObject->status == Status::None) K_TRY(KBiometricAttributesSetStatus(hObject, Status::Ok));
-  return 0;
+  return TellApart(fingers);
 }
 
 // A good frame counts once enough of them have come, for long enough.
