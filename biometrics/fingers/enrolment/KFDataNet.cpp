@@ -4,8 +4,8 @@
 #include <cmath>
 #include <tuple>
 
-#include "biometrics/fingers/enrolment/KFModel.h"
 #include "biometrics/fingers/identification/KfmRelation.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 #include "knet/KBlobImages.h"
 #include "knet/KClassScore.h"
 #include "media/image/KImageCopy.h"

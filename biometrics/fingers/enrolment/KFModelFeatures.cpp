@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "biometrics/fingers/enrolment/KFModel.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "knet/KBlobImages.h"
 #include "knet/KNetFeatures.h"

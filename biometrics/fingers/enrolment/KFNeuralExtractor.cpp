@@ -5,8 +5,8 @@
 #include <cmath>
 #include <tuple>
 
-#include "biometrics/fingers/enrolment/KFModel.h"
 #include "biometrics/fingers/enrolment/KFRecordRescaling.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "knet/KBlobImages.h"
 #include "knet/KClassScore.h"

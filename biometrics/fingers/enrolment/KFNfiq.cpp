@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <atomic>
 
-#include "biometrics/fingers/enrolment/KFModel.h"
 #include "biometrics/fingers/enrolment/KNfiq2.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 #include "biometrics/model/KBiometricTypes.h"
 #include "media/image/KImageCopy.h"
 #include "media/image/KImageWriter.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "biometrics/fingers/enrolment/KFModel.h"
 #include "biometrics/fingers/enrolment/KFWindowModel.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 
 KResult KFingerDeterminePatternClass(HKImage hImage, KFPatternClass* pPatternClass, KUInt8* pConfidence) {
   using Class = KFPatternClass;

@@ -1,7 +1,7 @@
 #include "biometrics/fingers/enrolment/KFPresentationAttack.h"
 
-#include "biometrics/fingers/enrolment/KFModel.h"
 #include "biometrics/fingers/enrolment/KFWindowModel.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 
 KResult KFingerDetectPresentationAttack(HKImage hImage, KUInt8* pConfidence) {
   static constexpr KFWindowModel model{u"fingers/detect-segments/pad",

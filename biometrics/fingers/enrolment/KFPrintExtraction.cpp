@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "biometrics/fingers/enrolment/KFModel.h"
 #include "biometrics/fingers/enrolment/KFRecordRescaling.h"
-#include "biometrics/fingers/segmentation/KFSingleFinger.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
+#include "biometrics/fingers/segmentation/KFSegmentation.h"
 #include "media/image/KImageCopy.h"
 #include "media/image/KImages.h"
 
@@ -48,15 +48,13 @@ KResult KFPrintExtraction::TakeImage() {
 }
 
 KResult KFPrintExtraction::FindPrint(HKFSegment* phSegment) {
-  KRef<KFSegment> segment;
-  KRef<KImage> image500;
-  K_TRY(KCreate(segment.Out()));
-  K_TRY(KFImageAtResolution(image, 500, image500.Out()));
-  K_TRY(KFSegmentSingleFinger(image500, image, segment));
-  if (segment->image) {
-    segment->status = KBiometricStatus::Ok;
-    corner = segment->corners[0];
-  }
+  const KFSegmentationParams params;
+  HKFSegment* arhSegments;
+  KInt32 count;
+  K_TRY(KFSegmentDetect(image, KFPosition::Unknown, nullptr, 0, &params, &arhSegments, &count, nullptr));
+  KRef<KFSegment> segment(arhSegments[0]);
+  K_TRY(KObjectFreeArray(reinterpret_cast<HKObject*>(arhSegments), count));
+  if (segment->status == KBiometricStatus::Ok) corner = segment->corners[0];
   *phSegment = segment.Detach();
   return 0;
 }

@@ -1,4 +1,4 @@
-#include "biometrics/fingers/enrolment/KFModel.h"
+#include "biometrics/fingers/segmentation/KFModel.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,13 +28,8 @@ KResult KFCheckResolution(HKImage hImage, KInt32 leastResolution) {
   return 0;
 }
 
-KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
-  K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
-  if (hImage->resolutionIsAspectRatio)
-    return KErrorReportW(keArgument, u"The specified hImage has resolution specified as aspect ratio");
-  K_TRY(KFCheckResolution(hImage, leastResolution));
-  if (std::max(hImage->width, hImage->height) > 0xFFFF)
-    return KErrorReportW(keArgument, u"The specified hImage width or height is greater than K_USHORT_MAX");
+KResult KFCheckLevels(HKImage hImage) {
+  K_NOT_NULL(hImage);
   KBoolean isFromBlack = true, isToWhite = true;
   if (hImage->minValue)
     K_TRY(KPixelFormatIsDefaultMinValue(hImage->minValue, hImage->pixelFormat, &isFromBlack));
@@ -43,6 +38,16 @@ KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
   return isFromBlack && isToWhite
              ? KResult(0)
              : KErrorReportW(keArgument, u"The specified hImage has non-default min or max value");
+}
+
+KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
+  K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
+  if (hImage->resolutionIsAspectRatio)
+    return KErrorReportW(keArgument, u"The specified hImage has resolution specified as aspect ratio");
+  K_TRY(KFCheckResolution(hImage, leastResolution));
+  if (std::max(hImage->width, hImage->height) > 0xFFFF)
+    return KErrorReportW(keArgument, u"The specified hImage width or height is greater than K_USHORT_MAX");
+  return KFCheckLevels(hImage);
 }
 
 KResult KFImageAtResolution(HKImage hImage, KInt32 resolution, HKImage* phImage) {

@@ -1,0 +1,37 @@
+// Cuts the fingers out of an image, be it of one finger, a slap or two thumbs:
+//
+//   HKFSegment* arhSegments;
+//   KInt32 count;
+//   K_TRY(KFSegmentDetect(image, KFPosition::PlainRightFourFingers, nullptr, 0, &params, &arhSegments,
+//   &count,
+//                         nullptr));
+//   ...
+//   K_TRY(KObjectFreeArray(reinterpret_cast<HKObject*>(arhSegments), count));
+//
+// There is a segment for each finger of the position, from left to right, whose status says whether it was
+// found. One finger alone needs no model.
+
+#pragma once
+
+#include "biometrics/fingers/segmentation/KFSegmentChecks.h"
+
+struct KFSegmentationParams {  // the fields have the names of the engine's settings
+  bool removeBackground = false;
+  bool setUnknownPositionsForTooManyFingers = true;
+  bool detectSlapPosition = true;  // tells the hands, and thumbs
+  bool checkSegmentedObjects = false;
+  bool detectTips = true;  // tells tips from whole fingers
+  bool checkTips = false;
+  bool checkSegmentQuality = false;
+  KUInt8 slapQualityThreshold = 62;
+  bool useHandGeometryHeuristics = true;  // keeps the positions of a hand with something beside it
+  KUInt8 unnaturalHandGeometryQualityThreshold = 0;
+  bool computeUnnaturalHandGeometryQuality = false;
+  KSingle segmenterScoreTreshold = 0.55f;  // of the probability of a finger
+  KSingle segmenterNmsTreshold = 0.45f;    // of what two fingers may share
+};
+
+// The image is an 8-bit grey one. pFlags may be NULL. All fingers missing: no segments.
+KResult KFSegmentDetect(HKImage hImage, KFPosition position, const KFPosition* arMissingFingers,
+                        KInt32 missingFingerCount, const KFSegmentationParams* pParams,
+                        HKFSegment** parhSegments, KInt32* pSegmentCount, KFSegmentationFlags* pFlags);
