@@ -230,23 +230,59 @@ KUInt8 RecordQuality(KDouble mean) {
   return KUInt8(std::clamp((mean - 75) / 4.1908 * 12.43 + 80.86, 10.0, 100.0));
 }
 
+class TakenMinutiae {  // by their place, so that a look at those nearby is enough
+ public:
+  KResult Create(const KImage& image, KInt32 squaredDistance) {
+    constexpr KInt32 leastLength = 2 * cellSize;
+    leastSquare = squaredDistance;
+    blockLength = std::max(leastLength, KInt32(std::ceil(std::sqrt(std::max(0, squaredDistance)))));
+    columnCount = KInt32(image.width) / blockLength + 1;
+    rowCount = KInt32(image.height) / blockLength + 1;
+    return blocks.SetCount(columnCount * rowCount);
+  }
+
+  bool HasNear(const KFMinutia& m) const {
+    const KInt32 column = m.x / blockLength, row = m.y / blockLength;
+    for (KInt32 i = std::max(0, row - 1); i <= std::min(rowCount - 1, row + 1); i++)
+      for (KInt32 j = std::max(0, column - 1); j <= std::min(columnCount - 1, column + 1); j++)
+        for (KInt32 k = blocks[i * columnCount + j]; k > 0; k = places[k - 1].previous) {
+          const KInt64 dx = places[k - 1].x - m.x, dy = places[k - 1].y - m.y;
+          if (dx * dx + dy * dy < leastSquare) return true;
+        }
+    return false;
+  }
+
+  KResult Add(const KFMinutia& m) {
+    KInt32& last = blocks[m.y / blockLength * columnCount + m.x / blockLength];
+    K_TRY(places.Add({m.x, m.y, last}));
+    last = places.count;
+    return 0;
+  }
+
+ private:
+  struct Place {
+    KInt32 x, y, previous;  // in the block, counted from 1; 0: none
+  };
+  KInt64 leastSquare = 0;
+  KInt32 blockLength = 1, columnCount = 0, rowCount = 0;
+  KListOf<KInt32> blocks;  // the last place of each
+  KListOf<Place> places;
+};
+
 // Of those that lie close together the best one stays.
-KResult TakeBest(const KListOf<Candidate>& candidates, KInt32 resolution, const KFExtractionParams& params,
+KResult TakeBest(const KListOf<Candidate>& candidates, const Frame& frame, const KFExtractionParams& params,
                  KFSubRecord& subRecord, KDouble* pMeanQuality) {
   const KInt32 maxCount = std::min(params.maximalMinutiaCount, subRecord.record->MaxMinutiaCount());
-  KListOf<bool> areSuppressed;
-  K_TRY(areSuppressed.SetCount(candidates.count));
+  TakenMinutiae taken;
+  K_TRY(taken.Create(*frame.image, params.extractorDistanceThreshold));
   QualitySum qualities;
   for (KInt32 i = 0; i < candidates.count && qualities.count < maxCount; i++) {
-    if (areSuppressed[i]) continue;
     KFMinutia best = candidates[i];
+    if (taken.HasNear(best)) continue;
+    K_TRY(taken.Add(best));
     qualities.Add(best.quality);
-    best.curvature = ScaleCurvature(best.curvature, resolution);
+    best.curvature = ScaleCurvature(best.curvature, frame.resolution);
     K_TRY(subRecord.Add(best));
-    for (KInt32 j = i + 1; j < candidates.count; j++) {
-      const KInt64 dx = candidates[j].x - best.x, dy = candidates[j].y - best.y;
-      areSuppressed[j] |= dx * dx + dy * dy < params.extractorDistanceThreshold;
-    }
   }
   *pMeanQuality = qualities.Mean();
   subRecord.kind = SubRecordQuality(*pMeanQuality);
@@ -319,8 +355,7 @@ KResult KFNeuralExtractInto(HKImage hImage, HKImage hFullImage, const KFExtracti
   KListOf<Candidate> candidates;
   for (KInt32 group = 0; group < groupCount; group++) {
     K_TRY(FindCandidates(answer, group, frame, params, &candidates));
-    K_TRY(
-        TakeBest(candidates, frame.resolution, params, *hRecord->subRecords[subRecordOfGroup[group]], &mean));
+    K_TRY(TakeBest(candidates, frame, params, *hRecord->subRecords[subRecordOfGroup[group]], &mean));
     total += mean;
   }
   K_TRY(MoveTo500(frame, params, hRecord));
