@@ -4,10 +4,9 @@
 #include <cmath>
 
 #include "biometrics/voices/KSPhraseFeatures.h"
-#include "biometrics/voices/KSRobustVad.h"
+#include "biometrics/voices/KSSpeakerFeatures.h"
 #include "biometrics/voices/KSSpeakerSound.h"
 #include "core/object/KError.h"
-#include "core/services/models/KDataFileManager.h"
 
 namespace {
 
@@ -162,63 +161,12 @@ KResult GetTimes(const KSExtractState& run, KTimeSpan* pStart, KTimeSpan* pDurat
                                    pDuration);
 }
 
-constexpr KInt32 speakerRate = 8000, blockLength = 30 * speakerRate;
-
-// All of the sound, or the phrase alone when there is more than a block.
-KResult GetSpeakerSound(const KSExtractState& run, const Phrase& phrase, KListOf<KSingle>* pSound) {
-  K_TRY(KSGetSpeakerSound(run.sampleRate, run.sound.Span(), pSound));
-  if (!run.paramsStream.useSpeakerDetection || pSound->count <= blockLength) return 0;
-  const KInt64 frameLength = FrameLengthAt(run.paramsStream, run.sampleRate);
-  const auto placeOf = [&](KInt32 frame) {
-    return KInt32(std::min<KInt64>(frame * frameLength * speakerRate / run.sampleRate, pSound->count));
-  };
-  const KInt32 start = placeOf(phrase.start), end = placeOf(phrase.start + phrase.count);
-  K_TRY(KListRemoveRange(pSound, end, pSound->count - end));
-  return KListRemoveRange(pSound, 0, start);
-}
-
-// Halves what is louder than 1 until it is below 2.
-void LimitLoudness(KListOf<KSingle>& sound) {
-  KSingle peak = 0;
-  for (const KSingle value : sound) peak = std::max(peak, std::abs(value));
-  if (peak <= 1) return;
-  const KInt32 exponent = std::ilogb(peak);
-  for (KSingle& value : sound) value = std::ldexp(value, -exponent);
-}
-
-KResult FindSpeech(const KSParamsExtract& params, std::span<const KSingle> sound,
-                   KListOf<KSSegment>* pSegments) {
-  constexpr KInt32 framesPerBlock = 3000;
-  constexpr KSizeType fewestSamples = 725;  // of a block after the first
-  const KText id = params.vadModelId ? KText(params.vadModelId) : KText(u"voices/create-template/vad");
-  KRef<KSRobustVadModel> model;
-  K_TRY(KDataFileManagerLoadRecordW(id, 0x100, KSRobustVadModelLoad, K_MODULE, model.Out()));
-  if (!model) return KErrorReportW(keArgument, u"Voice features extraction VAD model file is missing");
-  for (KInt32 frame = 0; sound.size() >= fewestSamples; frame += framesPerBlock) {
-    const auto block = sound.first(std::min<KSizeType>(sound.size(), blockLength));
-    K_TRY(KSRobustVadDetect(model, params.vadThreshold, block, frame, pSegments));
-    sound = sound.subspan(block.size());
-  }
-  return 0;
-}
-
-// Who speaks is told by models, which have not come with the system yet.
-KResult AddSpeakerFeatures(const KSExtractState& run, const Phrase& phrase, bool* pHasEnough) {
-  constexpr KInt32 fewestSamples = 1000, fewestFrames = 50;
-  KListOf<KSingle> sound;
-  KListOf<KSSegment> segments;
-  *pHasEnough = false;
-  K_TRY(GetSpeakerSound(run, phrase, &sound));
-  if (sound.count < fewestSamples) return 0;
-  LimitLoudness(sound);
-  K_TRY(FindSpeech(run.paramsExtract, sound.Span(), &segments));
-  KInt32 frameCount = 0;
-  for (const KSSegment& segment : segments) frameCount += segment.end - segment.start;
-  *pHasEnough = frameCount >= fewestFrames;
-  if (!*pHasEnough) return 0;
-  return KErrorReportW(keArgument, run.paramsExtract.extractTextIndependentFeatures1
-                                       ? u"Voice features extraction model 1 file is missing"
-                                       : u"Voice features extraction model 3 file is missing");
+// All of the sound, or the phrase alone when there is much more.
+std::span<const KInt16> GetSpeakerSound(const KSExtractState& run, const Phrase& phrase) {
+  constexpr KInt32 mostSeconds = 30;
+  const bool isShort = run.sound.count <= KInt64(mostSeconds) * run.sampleRate;
+  if (isShort || !run.paramsStream.useSpeakerDetection) return run.sound.Span();
+  return phrase.Of(run.sound, FrameLengthAt(run.paramsStream, run.sampleRate));
 }
 
 // No record when there is too little of the phrase.
@@ -240,7 +188,7 @@ KResult BuildRecord(KSExtractState& run, const Phrase& phrase, HKSRecord* phReco
   }
   if (params.AsksForSpeaker()) {
     bool hasEnough;
-    K_TRY(AddSpeakerFeatures(run, phrase, &hasEnough));
+    K_TRY(KSAddSpeakerFeatures(params, run.sampleRate, GetSpeakerSound(run, phrase), record, &hasEnough));
     if (!hasEnough) return 0;
   }
   *phRecord = record.Detach();
