@@ -120,6 +120,24 @@ TEST(KFSegmentationTest, CutsASlapIntoItsFingers) {
   }
 }
 
+TEST(KFSegmentationTest, TurnsFingersUpright) {
+  KFTestModels models;
+  models.Add("fingers/segment/data", 0x102, SegmenterNet());
+  for (const KInt32 side :
+       {1, -1}) {  // a finger that points to the upper right or left, with a mark near its tip
+    const KRef<KImage> image = Paint({{8, 8, side > 0 ? 45. : 135.}});
+    const KInt32 distance = 50, x = 8 * cellLength + side * distance, y = 8 * cellLength - distance;
+    for (KInt32 row = y - 5; row <= y + 5; row++) std::fill_n(image->Row(KUInt32(row)) + x - 5, 11, 0);
+    Found found;
+    K_OK(found.Detect(image, Position::RightIndex, {Position::RightThumb}));
+    ASSERT_EQ(found.Statuses(), std::vector{Status::Ok});
+    const KImage& finger = *found.arhSegments[0]->image;
+    const KUInt32 markY = KUInt32(anchorHeight / 2 - distance * M_SQRT2);
+    EXPECT_LT(finger.Row(markY)[anchorWidth / 2], 50);
+    EXPECT_EQ(finger.Row(finger.height - markY)[anchorWidth / 2], 255);
+  }
+}
+
 TEST(KFSegmentationTest, SaysWhatIsOddAboutAHand) {
   struct Case {
     const char* name;
