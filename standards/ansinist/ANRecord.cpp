@@ -1,0 +1,417 @@
+#include "standards/ansinist/ANRecord.h"
+
+#include <algorithm>
+
+#include "core/base/KFormat.h"
+#include "core/base/KIntegerText.h"
+#include "core/services/lists/KCollection.h"
+#include "standards/ansinist/ANContent.h"
+#include "standards/ansinist/ANTemplate.h"
+
+namespace {
+
+constexpr KUInt32 keptFlags = 0x006C0008;
+constexpr KInt64 binaryHeaderSize = 5;  // LEN and IDC
+
+bool IsDeprecated(KInt32 typeNumber, KVersion version) {
+  return version >= an50 && (typeNumber == 3 || typeNumber == 5 || typeNumber == 6);
+}
+
+bool CanLackData(const ANRecord& record) {
+  switch (record.recordType->number) {
+    case 7:
+    case 14:
+    case 15:
+    case 17:
+    case 20:
+    case 21:
+      return record.version >= an50;
+    case 10:
+    case 13:
+    case 16:
+      return record.version >= an52;
+    default:
+      return false;
+  }
+}
+
+// Why a new field can't stand at the place, or NULL.
+const KWChar* OrderFaultOf(const ANRecord& record, KInt32 index, KInt32 number) {
+  const KInt32 count = record.fields.count;
+  if (number == anLengthField) return index == 0 ? nullptr : u"LEN field must be the first field in a record";
+  if (number == anIdcField)
+    return index == 1 ? nullptr : u"IDC/VER field must be the second field in a record";
+  if (index < 2) return u"Can not insert field before LEN or IDC/VER field in a record";
+  if (record.recordType->dataType == ANRecordDataType::Ascii) return nullptr;
+  if (number == anDataField)
+    return index == count ? nullptr : u"DAT field must be the last field in a record";
+  return index == count && record.fields[count - 1]->number == anDataField
+             ? u"Can not insert field after DAT field in a record"
+             : nullptr;
+}
+
+constexpr KMember properties[] = {
+    KPropertyOf<ANRecordGetRecordType>(u"RecordType"),
+    KPropertyOf<ANRecordGetValidationLevel>(u"ValidationLevel"),
+    KPropertyOf<ANRecordGetVersion>(u"Version"),
+    KPropertyOf<ANRecordGetLength>(u"Length"),
+    KPropertyOf<ANRecordGetIdc, ANRecordSetIdc>(u"Idc"),
+    KPropertyOf<ANRecordGetData, ANRecordSetData>(u"Data"),
+};
+constexpr KCollectionMember collections[] = {
+    KCollectionOf<ANRecordGetFieldCount, ANRecordGetFieldEx, ANRecordGetFieldCapacity,
+                  ANRecordSetFieldCapacity, nullptr, nullptr, ANRecordRemoveFieldAt>(u"Fields"),
+    KCollectionOf<ANRecordGetConformanceTestResultCount, ANRecordGetConformanceTestResult>(
+        u"ConformanceTestResults"),
+};
+constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};
+
+}  // namespace
+
+K_ENUM_TYPE(ANValidationLevel)
+K_OBJECT_TYPE(ANRecord, KObject, .constructors = constructors, .properties = properties,
+              .collections = collections, .ownerTypeOf = ANTemplateTypeOf)
+
+// ---- Life ----
+
+KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
+                       ANValidationLevel validationLevel, KUInt32 flags, HANRecord* phRecord) {
+  K_NOT_NULL(hRecordType);
+  const KInt32 type = hRecordType->number;
+  if (version < hRecordType->version)
+    return KErrorReportW(keInvalidOperation,
+                         u"Can not create record because it is not available in specified ANSI/NIST version");
+  K_NOT_NULL(phRecord);
+  if (IsDeprecated(type, version))
+    return KErrorReportW(keNotSupported, u"The record is deprecated for this version");
+  K_VALID(KEnumIsValid(validationLevel), validationLevel);
+  if (validationLevel != ANValidationLevel::Minimal) return KErrorReportW(keNotImplemented);
+  K_ARGUMENT(ANVersionIsKnown(version), version, keArgumentOutOfRange, "is out of range");
+
+  KRef<ANRecord> created;
+  K_TRY(KCreateAs(hRecordType->recordTypeOf, created.Out()));
+  created->flags |= flags & keptFlags;
+  if (type == 1 && flags & AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS) created->flags |= AN_TWO_DIGIT_FIELD_NUMBERS;
+  created->recordType = hRecordType;
+  created->version = version;
+  created->validationLevel = validationLevel;
+  created->size = created->IsBinary() ? binaryHeaderSize : 0;
+  created->updateCount = 1;
+  if (type == 1) K_ARGUMENT(idc == -1, idc, keArgumentOutOfRange, "is not minus one");
+  K_ARGUMENT(idc == -1 || ANRecordIsValidIdc(*created, idc), idc, keArgumentOutOfRange, "is out of range");
+
+  KRef<KString> second;
+  if (type == 1)
+    K_TRY(ANVersionToString(version, second.Out()));
+  else if (idc >= 0)
+    K_TRY(ANRecordFormatIdc(created, idc, second.Out()));
+  K_TRY(ANRecordInsertField(created, 0, anLengthField, nullptr));
+  K_TRY(ANRecordInsertField(created, 1, anIdcField, second));
+  *phRecord = created.Detach();
+  return 0;
+}
+
+KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUInt32 flags,
+                                HANRecord* phRecord) {
+  K_NOT_NULL(hTemplate);
+  K_NOT_NULL(hSrcRecord);
+  K_NOT_NULL(phRecord);
+  KRef<ANRecord> copy;
+  K_TRY(ANRecordCreate(hSrcRecord->recordType, hTemplate->version, -1, hSrcRecord->validationLevel,
+                       flags | hSrcRecord->flags, copy.Out()));
+  K_TRY(copy->fields.Leave(0, copy->fields.count));
+  copy->size = copy->IsBinary() ? binaryHeaderSize : 0;
+  for (const KRef<ANField>& field : hSrcRecord->fields) {
+    KRef<ANField> fieldCopy;
+    K_TRY(KCreate(fieldCopy.Out()));
+    fieldCopy->number = field->number;
+    fieldCopy->header = field->header;
+    for (const KRef<ANSubField>& subField : field->subFields) {
+      KRef<ANSubField> subFieldCopy;
+      K_TRY(KCreate(subFieldCopy.Out()));
+      K_TRY(subFieldCopy->items.CopyFrom(subField->items));
+      K_TRY(ANFieldInsertSubFieldCore(fieldCopy, fieldCopy->subFields.count, subFieldCopy));
+    }
+    K_TRY(ANRecordJoinField(copy, copy->fields.count, fieldCopy));
+  }
+  if (hSrcRecord->data) {
+    HKObject hData;
+    K_TRY(KObjectClone(hSrcRecord->data, &hData));
+    *copy->data.Out() = static_cast<HKBuffer>(hData);
+    copy->size += KInt64(copy->data->size);
+  }
+  K_TRY(ANRecordEndUpdate(copy));
+  *phRecord = copy.Detach();
+  return 0;
+}
+
+KResult ANRecord::Close() {
+  KResult result = fields.Leave(0, fields.count);
+  KKeepFirst(result, KObject::Close());
+  return result;
+}
+KRef<ANTemplate> ANRecord::Owner() const {
+  return KRef(static_cast<HANTemplate>(static_cast<HKObject>(owner.Get())));
+}
+KResult ANRecord::GetOwner(HKObject* phOwner) {
+  *phOwner = owner.Get().Detach();
+  return 0;
+}
+
+// ---- Its length ----
+
+KResult ANRecord::Grow(KInt64 growth) {
+  if (IsBinary() || growth == 0) return 0;  // a binary record's fields are made from its bytes
+  if (updateCount == 0) return UpdateLength(size + growth);
+  size += growth;
+  return 0;
+}
+
+// LEN counts its own digits in a tagged record. A text that is right stays, even with zeros before it.
+KResult ANRecord::UpdateLength(KInt64 newSize) {
+  KRef<KString>& length = fields[0]->Items()[0];
+  const std::string_view present = KStringViewA(length);
+  const auto sizeWith = [&](std::string_view digits) {
+    return IsBinary() ? newSize : newSize - KInt64(present.size()) + KInt64(digits.size());
+  };
+  if (sizeWith("2147483647") > K_INT_MAX) return KErrorReportW(keOverflow);
+  if (KInt64 value; !ANReadNumber(present, &value) || value != newSize) {
+    std::string digits, next;
+    while ((next = std::to_string(sizeWith(digits))) != digits) digits = next;
+    KRef<KString> text;
+    K_TRY(KStringCreate(digits, text.Out()));
+    newSize = sizeWith(digits);
+    length = std::move(text);
+  }
+  size = newSize;
+  return 0;
+}
+
+KResult ANRecordBeginUpdate(HANRecord hRecord) {
+  K_NOT_NULL(hRecord);
+  if (hRecord->updateCount == K_INT_MAX) return KErrorReportW(keOverflow);
+  hRecord->updateCount++;
+  return 0;
+}
+KResult ANRecordEndUpdate(HANRecord hRecord) {
+  K_NOT_NULL(hRecord);
+  if (hRecord->updateCount == 0) return KErrorReportW(keInvalidOperation, u"ANRecord update count is zero");
+  return --hRecord->updateCount == 0 ? hRecord->UpdateLength(hRecord->size) : KResult(0);
+}
+
+// ---- Properties ----
+
+KResult ANRecordGetRecordType(HANRecord hRecord, HANRecordType* phValue) {
+  K_GET(hRecord, recordType, phValue);
+}
+KResult ANRecordGetValidationLevel(HANRecord hRecord, ANValidationLevel* pValue) {
+  K_GET(hRecord, validationLevel, pValue);
+}
+KResult ANRecordGetVersion(HANRecord hRecord, KVersion* pValue) { K_GET(hRecord, version, pValue); }
+KResult ANRecordGetLength(HANRecord hRecord, KInt32* pValue) {
+  K_NOT_NULL(hRecord);
+  K_NOT_NULL(pValue);
+  *pValue = 0;  // of a new record that is still being updated
+  (void)ANReadNumber(KStringViewA(hRecord->fields[0]->Items()[0]), pValue);
+  return 0;
+}
+
+bool ANRecordIsValidIdc(const ANRecord& record, KInt32 idc) {
+  return idc >= 0 && idc <= (record.version <= an40 ? 255 : 99);
+}
+KResult ANRecordFormatIdc(HANRecord hRecord, KInt32 idc, HKString* phText) {
+  return KInt32ToStringN(idc, hRecord->flags & AN_TWO_DIGIT_IDC ? u"D2" : nullptr, phText);
+}
+KResult ANRecordGetIdc(HANRecord hRecord, KInt32* pValue) {
+  K_NOT_NULL(hRecord);
+  K_NOT_NULL(pValue);
+  *pValue = -1;
+  if (hRecord->recordType->number == 1) return 0;
+  if (KUInt8 idc; ANReadNumber(KStringViewA(hRecord->fields[1]->Items()[0]), &idc)) *pValue = idc;
+  return 0;
+}
+KResult ANRecordSetIdc(HANRecord hRecord, KInt32 value) {
+  KInt32 present;
+  K_TRY(ANRecordGetIdc(hRecord, &present));
+  if (hRecord->recordType->number == 1)
+    K_ARGUMENT(value == -1, value, keArgumentOutOfRange, "is not minus one");
+  if (value == present) return 0;
+  K_ARGUMENT(ANRecordIsValidIdc(*hRecord, value), value, keArgumentOutOfRange, "is out of range");
+  KRef<KString> text;
+  const KRef<KString> oldText = hRecord->fields[1]->Items()[0];
+  K_TRY(ANRecordFormatIdc(hRecord, value, text.Out()));
+  K_TRY(ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text));
+  const KResult result = ANContentUpdateIdc(hRecord);
+  if (result < 0) (void)ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, oldText);
+  return result;
+}
+
+KResult ANRecordGetData(HANRecord hRecord, HKBuffer* phValue) { K_GET(hRecord, data, phValue); }
+KResult ANRecordSetData(HANRecord hRecord, HKBuffer hValue) {
+  K_NOT_NULL(hRecord);
+  if (hRecord->recordType->dataType == ANRecordDataType::Ascii)
+    return KErrorReportW(keNotSupported, u"Setting of data length in ASCII record is not supported");
+  if (hRecord->data == hValue) return 0;
+  if (!hValue && !CanLackData(*hRecord)) K_NOT_NULL(hValue);
+
+  const auto sizeOf = [](HKBuffer hBuffer) { return KInt64(KBufferBytes(hBuffer).size()); };
+  const KInt64 growth = sizeOf(hValue) - sizeOf(hRecord->data);
+  if (hRecord->size + growth > K_INT_MAX) return KErrorReportW(keOverflow);
+  KInt32 index;
+  K_TRY(ANRecordGetFieldIndexByNumber(hRecord, anDataField, &index));
+  K_TRY(ANRecordBeginUpdate(hRecord));
+  KResult result = 0;
+  if (!hValue && index >= 0)
+    result = ANRecordRemoveFieldInternal(hRecord, index);
+  else if (hValue && index < 0)
+    result = ANRecordAddField(hRecord, anDataField, nullptr);
+  if (result >= 0) {
+    hRecord->size += growth;
+    hRecord->data = hValue;
+  }
+  KKeepFirst(result, ANRecordEndUpdate(hRecord));
+  return result;
+}
+
+// ---- Fields ----
+
+ANField* ANRecord::Find(KInt32 number) const {
+  const auto found = std::ranges::find(fields, number, [](const KRef<ANField>& f) { return f->number; });
+  return found == fields.end() ? nullptr : static_cast<ANField*>(*found);
+}
+
+KResult ANRecordGetFieldCount(HANRecord hRecord, KInt32* pValue) {
+  K_NOT_NULL(hRecord);
+  return KListGetCount(&hRecord->fields, pValue);
+}
+KResult ANRecordGetFieldEx(HANRecord hRecord, KInt32 index, HANField* phField) {
+  K_NOT_NULL(hRecord);
+  return KCollectionGetObject(hRecord->fields, index, phField);
+}
+KResult ANRecordGetFieldCapacity(HANRecord hRecord, KInt32* pValue) {
+  K_NOT_NULL(hRecord);
+  return KListGetCapacity(&hRecord->fields, pValue);
+}
+KResult ANRecordSetFieldCapacity(HANRecord hRecord, KInt32 value) {
+  K_NOT_NULL(hRecord);
+  return KListSetCapacity(&hRecord->fields, value);
+}
+
+static KResult CheckFieldNumber(KInt32 fieldNumber) {
+  K_ARGUMENT(fieldNumber >= 1, fieldNumber, keArgumentOutOfRange, "is less than one");
+  return 0;
+}
+KResult ANRecordGetFieldByNumber(HANRecord hRecord, KInt32 fieldNumber, HANField* phField) {
+  K_NOT_NULL(hRecord);
+  K_TRY(CheckFieldNumber(fieldNumber));
+  K_NOT_NULL(phField);
+  return KCopyOut(KRef(hRecord->Find(fieldNumber)), phField);
+}
+KResult ANRecordGetFieldIndexByNumber(HANRecord hRecord, KInt32 fieldNumber, KInt32* pValue) {
+  K_NOT_NULL(hRecord);
+  K_TRY(CheckFieldNumber(fieldNumber));
+  K_NOT_NULL(pValue);
+  const auto& fields = hRecord->fields;
+  const auto found = std::ranges::find(fields, fieldNumber, [](const KRef<ANField>& f) { return f->number; });
+  *pValue = found == fields.end() ? -1 : KInt32(found - fields.begin());
+  return 0;
+}
+
+KResult ANRecordAddField(HANRecord hRecord, KInt32 fieldNumber, const KText& value, KInt32* pIndex,
+                         HANField* phField) {
+  K_NOT_NULL(hRecord);
+  const KInt32 index = KInt32(std::ranges::count_if(
+      hRecord->fields, [=](const KRef<ANField>& field) { return field->number <= fieldNumber; }));
+  K_TRY(ANRecordInsertField(hRecord, index, fieldNumber, value, phField));
+  if (pIndex) *pIndex = index;
+  return 0;
+}
+KResult ANRecordInsertField(HANRecord hRecord, KInt32 index, KInt32 fieldNumber, const KText& value,
+                            HANField* phField) {
+  K_NOT_NULL(hRecord);
+  K_IN_RANGE(index, 0, hRecord->fields.count);
+  K_TRY(CheckFieldNumber(fieldNumber));
+  if (hRecord->Find(fieldNumber))
+    return KErrorReportW(keInvalidOperation, u"Field with specified fieldNumber already exists in a record");
+  if (const KWChar* const fault = OrderFaultOf(*hRecord, index, fieldNumber))
+    return KErrorReportW(keInvalidOperation, fault);
+  KRef<KString> header;
+  KRef<ANField> field;
+  K_TRY(ANRecordFormatHeader(hRecord, fieldNumber, header.Out()));
+  K_TRY(ANFieldCreate(fieldNumber, header, value, field.Out()));
+  K_TRY(ANRecordJoinField(hRecord, index, field));
+  if (phField) *phField = field.Detach();
+  return 0;
+}
+KResult ANRecordFormatHeader(HANRecord hRecord, KInt32 fieldNumber, HKString* phHeader) {
+  return KStringFormatW(phHeader, hRecord->flags & AN_TWO_DIGIT_FIELD_NUMBERS ? u"{I}.{I:D2}" : u"{I}.{I:D3}",
+                        hRecord->recordType->number, fieldNumber);
+}
+KResult ANRecordJoinField(HANRecord hRecord, KInt32 index, HANField hField) {
+  K_TRY(KListEnsureFree(&hRecord->fields, 1));
+  K_TRY(hRecord->Grow(hField->Length()));
+  return hRecord->fields.Join(hRecord, index, hField);
+}
+
+static KResult RemoveFields(HANRecord hRecord, KInt32 index, KInt32 count) {
+  KInt64 length = 0;
+  for (KInt32 i = index; i < index + count; i++) length += hRecord->fields[i]->Length();
+  K_TRY(hRecord->Grow(-length));
+  return hRecord->fields.Leave(index, count);
+}
+KResult ANRecordRemoveFieldAt(HANRecord hRecord, KInt32 index) {
+  K_NOT_NULL(hRecord);
+  K_INDEX(index, hRecord->fields.count);
+  if (hRecord->IsBinary()) return KErrorReportW(keInvalidOperation, u"Removing field from a binary record");
+  K_TRY(ANFieldCheckReadOnly(hRecord->fields[index]));
+  return ANRecordRemoveFieldInternal(hRecord, index);
+}
+KResult ANRecordRemoveFieldInternal(HANRecord hRecord, KInt32 index) {
+  K_NOT_NULL(hRecord);
+  K_INDEX(index, hRecord->fields.count);
+  return RemoveFields(hRecord, index, 1);
+}
+
+KResult ANRecordGetConformanceTestResultCount(HANRecord hRecord, KInt32* pValue) {
+  K_NOT_NULL(hRecord);
+  return KListGetCount(&hRecord->conformanceTestResults, pValue);
+}
+KResult ANRecordGetConformanceTestResult(HANRecord hRecord, KInt32 index, BdifConformanceTest* pValue) {
+  K_NOT_NULL(hRecord);
+  return KCollectionGet(hRecord->conformanceTestResults, index, pValue);
+}
+KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest** parValues,
+                                          KInt32* pValueCount) {
+  K_NOT_NULL(hRecord);
+  return KCollectionToArray(hRecord->conformanceTestResults, parValues, pValueCount);
+}
+
+// ---- Another version ----
+
+KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
+  K_NOT_NULL(hRecord);
+  const ANRecordType& type = *hRecord->recordType;
+  if (newVersion < type.version || IsDeprecated(type.number, newVersion))
+    return KErrorReportW(keInvalidOperation,
+                         u"Can not change version of the ANRecord because it is not available in the "
+                         u"specified version");
+  return 0;
+}
+KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
+  K_NOT_NULL(hRecord);
+  K_TRY(ANRecordBeginUpdate(hRecord));
+  KResult result = 0;
+  hRecord->version = newVersion;
+  if (hRecord->recordType->number == 1) {
+    KRef<KString> text;
+    result = ANVersionToString(newVersion, text.Out());
+    if (result >= 0) result = ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text);
+  }
+  const KInt32 maxNumber = hRecord->recordType->GetMaxFieldNumber(newVersion);
+  for (KInt32 end = hRecord->fields.count, first = end; end > 0; end = --first) {
+    while (hRecord->fields[first - 1]->number > maxNumber) first--;  // LEN isn't
+    KKeepFirst(result, RemoveFields(hRecord, first, end - first));
+  }
+  KKeepFirst(result, ANRecordEndUpdate(hRecord));
+  return result;
+}

@@ -1,0 +1,153 @@
+#include "standards/ansinist/ANRecordType.h"
+
+#include <algorithm>
+
+#include "core/base/KStringOperations.h"
+#include "core/object/KError.h"
+#include "standards/ansinist/ANRecord.h"
+
+namespace {
+
+constexpr KInt32 maxNumber = 999999999;
+
+constexpr ANFieldRange textFields[] = {{an20, an30, 3, 999}, {an40, an52, 3, maxNumber}};
+constexpr ANFieldRange ownImageFields[] = {{an40, an52, 3, 999}};
+constexpr ANFieldRange minutiaeFields[] = {{an20, an40, 13, maxNumber}, {an50, an52, 180, 900}};
+constexpr ANFieldRange imageFields[] = {{an20, an40, 200, 998}, {an50, an52, 200, 900}};
+constexpr ANFieldRange testingFields[] = {
+    {an30, an30, 3, 5}, {an30, an30, 13, 998}, {an40, an40, 200, 998}, {an50, an52, 200, 900}};
+
+using enum ANRecordDataType;
+constexpr ANRecordTable tables[] = {
+    {1, an20, u"Transaction information", "itl:PackageInformationRecord", Ascii, ANRecordTypeOf},
+    {2, an20, u"User-defined descriptive text", "itl:PackageDescriptiveTextRecord", Ascii, ANRecordTypeOf,
+     textFields},
+    {3, an20, u"Low-resolution grayscale fingerprint image", nullptr, Binary, ANRecordTypeOf},
+    {4, an20, u"High-resolution grayscale fingerprint image", "itl:PackageHighResolutionGrayscaleImageRecord",
+     Binary, ANRecordTypeOf},
+    {5, an20, u"Low-resolution binary fingerprint image", nullptr, Binary, ANRecordTypeOf},
+    {6, an20, u"High-resolution binary fingerprint image", nullptr, Binary, ANRecordTypeOf},
+    {7, an20, u"User-defined image", "itl:PackageUserDefinedImageRecord", Binary, ANRecordTypeOf,
+     ownImageFields},
+    {8, an20, u"Signature image", "itl:PackageSignatureImageRecord", Binary, ANRecordTypeOf},
+    {9, an20, u"Minutiae data", "itl:PackageMinutiaeRecord", Ascii, ANRecordTypeOf, minutiaeFields},
+    {10, an21, u"Facial, other body part & SMT image record", "itl:PackageFacialAndSMTImageRecord",
+     AsciiBinary, ANRecordTypeOf, imageFields},
+    {13, an30, u"Variable-resolution latent image", "itl:PackageLatentImageRecord", AsciiBinary,
+     ANRecordTypeOf, imageFields},
+    {14, an30, u"Variable-resolution fingerprint image", "itl:PackageFingerprintImageRecord", AsciiBinary,
+     ANRecordTypeOf, imageFields},
+    {15, an30, u"Variable-resolution palmprint image", "itl:PackagePalmprintImageRecord", AsciiBinary,
+     ANRecordTypeOf, imageFields},
+    {16, an30, u"User-defined variable-resolution testing image", "itl:PackageUserDefinedTestingImageRecord",
+     AsciiBinary, ANRecordTypeOf, testingFields},
+    {17, an40, u"Iris image", "itl:PackageIrisImageRecord", AsciiBinary, ANRecordTypeOf, imageFields},
+    {20, an50, u"Source representaton record", "itl:PackageSourceRepresentationRecord", AsciiBinary,
+     ANRecordTypeOf, imageFields},
+    {21, an50, u"Associated context record", "itl:PackageAssociatedContextRecord", AsciiBinary,
+     ANRecordTypeOf, imageFields},
+    {99, an40, u"CBEFF Biometric data record", "itl:PackageCBEFFBiometricDataRecord", AsciiBinary,
+     ANRecordTypeOf, imageFields},
+};
+constexpr KInt32 typeCount = std::size(tables);
+
+HANRecordType types[typeCount];  // from the type's first use to the end of the process
+
+KResult Initialize() {
+  for (KInt32 i = 0; i < typeCount; i++) {
+    K_TRY(KCreate(&types[i]));
+    static_cast<ANRecordTable&>(*types[i]) = tables[i];
+  }
+  return 0;
+}
+KResult Finalize() {
+  KResult result = 0;
+  for (HANRecordType& hType : types)
+    if (hType) KKeepFirst(result, KRelease(std::exchange(hType, nullptr)));
+  return result;
+}
+
+#define AN_RECORD_TYPE_ROW(number) KPropertyOf<ANRecordTypeGetType##number>(u"Type" #number),
+constexpr KMember properties[] = {
+    KPropertyOf<ANRecordTypeGetVersion>(u"Version"), KPropertyOf<ANRecordTypeGetNumber>(u"Number"),
+    KPropertyOf<ANRecordTypeGetName>(u"Name"), KPropertyOf<ANRecordTypeGetDataType>(u"DataType"),
+    AN_RECORD_TYPES(AN_RECORD_TYPE_ROW)  //
+};
+
+}  // namespace
+
+K_ENUM_TYPE(ANRecordDataType)
+K_OBJECT_TYPE(ANRecordType, KObject, .properties = properties, .initialize = Initialize, .finalize = Finalize)
+
+KInt32 ANRecordTable::GetMaxFieldNumber(KVersion inVersion) const {
+  return number == 1 || number == 9 || (number == 2 && inVersion >= an40) ? maxNumber : 999;
+}
+bool ANRecordTable::IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) const {
+  return std::ranges::any_of(userDefinedFields, [=](const ANFieldRange& range) {
+    return inVersion >= range.first && inVersion <= range.last && fieldNumber >= range.low &&
+           fieldNumber <= range.high;
+  });
+}
+
+KResult ANRecordTypeGetTypeCount(KInt32* pValue) {
+  K_NOT_NULL(pValue);
+  *pValue = typeCount;
+  return 0;
+}
+KResult ANRecordTypeGetTypeEx(KInt32 index, HANRecordType* phRecordType) {
+  K_INDEX(index, typeCount);
+  K_NOT_NULL(phRecordType);
+  K_TRY(KTypeOfEnsureInitialized(ANRecordTypeTypeOf));
+  return KCopyOut(KRef(types[index]), phRecordType);
+}
+KResult ANRecordTypeGetTypeByNumber(KInt32 number, HANRecordType* phRecordType) {
+  K_NOT_NEGATIVE(number);
+  if (number > 99)
+    return KErrorReportW(keArgumentOutOfRange, u"number is greater than maximal allowed value");
+  K_NOT_NULL(phRecordType);
+  const auto found = std::ranges::find(tables, number, &ANRecordTable::number);
+  *phRecordType = nullptr;
+  return found == std::end(tables) ? KResult(0) : ANRecordTypeGetTypeEx(KInt32(found - tables), phRecordType);
+}
+KResult ANRecordTypeGetNumberByXmlElementName(const KText& name, KInt32* pFieldNumber) {
+  K_NOT_NULL(pFieldNumber);
+  *pFieldNumber = -1;
+  for (const ANRecordTable& table : tables) {
+    KBoolean isSame = false;
+    if (table.xmlElement) K_TRY(KStringEquals(table.xmlElement, name, true, &isSame));
+    if (!isSame) continue;
+    *pFieldNumber = table.number;
+    break;
+  }
+  return 0;
+}
+
+#define AN_RECORD_TYPE_GETTER(number)                           \
+  KResult ANRecordTypeGetType##number(HANRecordType* phValue) { \
+    K_NOT_NULL(phValue);                                        \
+    return ANRecordTypeGetTypeByNumber(number, phValue);        \
+  }
+AN_RECORD_TYPES(AN_RECORD_TYPE_GETTER)
+
+KResult ANRecordTypeGetVersion(HANRecordType hRecordType, KVersion* pValue) {
+  K_GET(hRecordType, version, pValue);
+}
+KResult ANRecordTypeGetNumber(HANRecordType hRecordType, KInt32* pValue) {
+  K_GET(hRecordType, number, pValue);
+}
+KResult ANRecordTypeGetName(HANRecordType hRecordType, HKString* pValue) {
+  K_NOT_NULL(hRecordType);
+  K_NOT_NULL(pValue);
+  return KStringCreate(std::u16string_view(hRecordType->name), pValue);
+}
+KResult ANRecordTypeGetDataType(HANRecordType hRecordType, ANRecordDataType* pValue) {
+  K_GET(hRecordType, dataType, pValue);
+}
+KResult ANRecordTypeGetMaxFieldNumber(HANRecordType hRecordType, KVersion version, KInt32* pValue) {
+  K_NOT_NULL(hRecordType);
+  K_NOT_NULL(pValue);
+  if (version < hRecordType->version)
+    return KErrorReportW(keArgument, u"Version is less than possible version for record");
+  *pValue = hRecordType->GetMaxFieldNumber(version);
+  return 0;
+}

@@ -1,0 +1,210 @@
+#include "standards/ansinist/ANTemplate.h"
+
+#include <algorithm>
+
+#include "core/services/lists/KCollection.h"
+#include "core/services/streams/KMemoryStream.h"
+#include "standards/ansinist/ANContent.h"
+#include "standards/ansinist/ANTraditional.h"
+
+namespace {
+
+constexpr KUInt32 keptFlags = 0x00FC0008;
+
+// From version 5.0.
+constexpr KInt32 maxRecordCount = 1000, maxSignatureCount = 2;
+
+KResult CheckCounts(const ANTemplate& transaction, const ANRecord& added) {
+  const auto& records = transaction.records;
+  if (transaction.version < an50) return 0;
+  if (records.count >= maxRecordCount)
+    return KErrorReportW(
+        keNotSupported,
+        u"ANTemplate already contains ANT_MAX_ANRECORD_COUNT records for version 5.0 or later");
+  const auto isSignature = [](const ANRecord* hRecord) { return hRecord->recordType->number == 8; };
+  if (isSignature(&added) && std::ranges::count_if(records, isSignature) >= maxSignatureCount)
+    return KErrorReportW(keArgumentFormat,
+                         u"ANSI/NIST template already contains maximal allowed Type-8 records");
+  return 0;
+}
+
+KResult CheckOwner(HANTemplate hTemplate, const ANRecord& record) {
+  if (record.owner.Get()) return KErrorReportW(keInvalidOperation, u"ANRecord already has an owner");
+  if (record.version != hTemplate->version)
+    return KErrorReportW(keInvalidOperation, u"Can not set owner for ANRecord with different version");
+  if ((record.recordType->number == 1) != (hTemplate->records.count == 0))
+    return KErrorReportW(keInvalidOperation,
+                         u"First record of the ANTemplate must be the only Type-1 record");
+  return 0;
+}
+
+constexpr KMember properties[] = {
+    KPropertyOf<ANTemplateGetValidationLevel>(u"ValidationLevel"),
+    KPropertyOf<ANTemplateGetVersion, ANTemplateSetVersion>(u"Version"),
+};
+constexpr KCollectionMember collections[] = {
+    KCollectionOf<ANTemplateGetRecordCount, ANTemplateGetRecordEx, ANTemplateGetRecordCapacity,
+                  ANTemplateSetRecordCapacity, nullptr, nullptr, ANTemplateRemoveRecordAt,
+                  ANTemplateClearRecords>(u"Records"),
+};
+constexpr KMethod constructors[] = {KMethodOf<ANTemplateCreate>(u"ANTemplateCreate")};
+
+}  // namespace
+
+K_ENUM_TYPE(ANEncodingType)
+K_OBJECT_TYPE(ANTemplate, KObject, .constructors = constructors, .properties = properties,
+              .collections = collections)
+
+KResult ANTemplate::Close() {
+  KResult result = records.Leave(0, records.count);
+  KKeepFirst(result, KObject::Close());
+  return result;
+}
+KResult ANTemplate::Clone(HKObject* phClone) {
+  KRef<ANTemplate> clone;
+  K_TRY(ANTemplateCreateEx(version, validationLevel, flags, clone.Out()));
+  for (const KRef<ANRecord>& record : records) {
+    KRef<ANRecord> copy;
+    K_TRY(ANRecordCopyForTemplate(clone, record, 0, copy.Out()));
+    K_TRY(ANTemplateAddRecord(clone, copy, false));
+  }
+  *phClone = clone.Detach();
+  return 0;
+}
+KResult ANTemplate::Save(HKStream hStream, KUInt32 saveFlags) {
+  K_ARGUMENT(hStream, hStream, keArgumentNull, "is NULL");
+  if (saveFlags & AN_COLLECT_CONFORMANCE_RESULTS)
+    return KErrorReportW(keArgumentOutOfRange, u"Not supported flag is set");
+  return ANTemplateWriteTraditional(this, hStream);
+}
+
+KResult ANTemplateCreate(ANValidationLevel validationLevel, KUInt32 flags, HANTemplate* phTemplate) {
+  return ANTemplateCreateEx(an52, validationLevel, flags, phTemplate);
+}
+KResult ANTemplateCreateEx(KVersion version, ANValidationLevel validationLevel, KUInt32 flags,
+                           HANTemplate* phTemplate) {
+  K_VALID(KEnumIsValid(validationLevel), validationLevel);
+  K_ARGUMENT(ANVersionIsKnown(version), version, keArgumentOutOfRange, "is out of range");
+  K_NOT_NULL(phTemplate);
+  K_TRY(KCreate(phTemplate));
+  (*phTemplate)->validationLevel = validationLevel;
+  (*phTemplate)->version = version;
+  (*phTemplate)->flags |= flags & keptFlags;
+  return 0;
+}
+KResult ANTemplateCreateFromStream(HKStream hStream, ANValidationLevel validationLevel,
+                                   ANEncodingType encodingType, KUInt32 flags, HANTemplate* phTemplate) {
+  K_VALID_ENUM(encodingType);
+  if (encodingType == ANEncodingType::NiemXml) return KErrorReportW(keNotImplemented);
+  return ANTemplateReadTraditional(hStream, validationLevel, flags, phTemplate);
+}
+KResult ANTemplateCreateFromMemory(HKBuffer hBuffer, ANValidationLevel validationLevel,
+                                   ANEncodingType encodingType, KUInt32 flags, KSizeType* pSize,
+                                   HANTemplate* phTemplate) {
+  K_NOT_NULL(hBuffer);
+  KRef<KMemoryStream> stream;
+  K_TRY(KMemoryStreamCreateFromBuffer(hBuffer, KFileAccess::Read, false, stream.Out()));
+  const KResult result = ANTemplateCreateFromStream(stream, validationLevel, encodingType, flags, phTemplate);
+  if (pSize) *pSize = KSizeType(stream->position);
+  return result;
+}
+
+KResult ANTemplateGetVersions(KVersion* arVersions, KInt32 valueLength) {
+  constexpr KInt32 count = std::size(anVersions);
+  if (!arVersions) return count;
+  K_ARGUMENT(valueLength >= count, valueLength, keArgument, "is insufficient");
+  std::ranges::copy(anVersions, arVersions);
+  return count;
+}
+KResult ANTemplateIsVersionSupported(KVersion version, KBoolean* pValue) {
+  K_NOT_NULL(pValue);
+  *pValue = ANVersionIsKnown(version);
+  return 0;
+}
+
+KResult ANTemplateGetValidationLevel(HANTemplate hTemplate, ANValidationLevel* pValue) {
+  K_GET(hTemplate, validationLevel, pValue);
+}
+KResult ANTemplateGetVersion(HANTemplate hTemplate, KVersion* pValue) { K_GET(hTemplate, version, pValue); }
+KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version) {
+  K_NOT_NULL(hTemplate);
+  if (version == hTemplate->version) return 0;
+  if (!ANVersionIsKnown(version)) return KErrorReportW(keNotSupported, u"Specified version is not supported");
+  for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(ANRecordCheckVersionChange(record, version));
+  hTemplate->version = version;
+  KResult result = 0;
+  for (const KRef<ANRecord>& record : hTemplate->records)
+    KKeepFirst(result, ANRecordChangeVersion(record, version));
+  return result;
+}
+
+KResult ANTemplateGetRecordCount(HANTemplate hTemplate, KInt32* pValue) {
+  K_NOT_NULL(hTemplate);
+  return KListGetCount(&hTemplate->records, pValue);
+}
+KResult ANTemplateGetRecordEx(HANTemplate hTemplate, KInt32 index, HANRecord* phRecord) {
+  K_NOT_NULL(hTemplate);
+  return KCollectionGetObject(hTemplate->records, index, phRecord);
+}
+KResult ANTemplateGetRecordCapacity(HANTemplate hTemplate, KInt32* pValue) {
+  K_NOT_NULL(hTemplate);
+  return KListGetCapacity(&hTemplate->records, pValue);
+}
+KResult ANTemplateSetRecordCapacity(HANTemplate hTemplate, KInt32 value) {
+  K_NOT_NULL(hTemplate);
+  return KListSetCapacity(&hTemplate->records, value);
+}
+
+KResult ANTemplateRemoveRecordAt(HANTemplate hTemplate, KInt32 index) {
+  K_NOT_NULL(hTemplate);
+  auto& records = hTemplate->records;
+  if (index == 0)
+    return KErrorReportW(keInvalidOperation, u"First record of the ANTemplate can not be removed");
+  K_INDEX(index, records.count);
+  K_TRY(ANContentRemove(records[0], index, 1));
+  return records.Leave(index, 1);
+}
+KResult ANTemplateClearRecords(HANTemplate hTemplate) {
+  K_NOT_NULL(hTemplate);
+  auto& records = hTemplate->records;
+  if (records.count <= 1) return 0;
+  K_TRY(ANContentRemove(records[0], 1, records.count - 1));
+  return records.Leave(1, records.count - 1);
+}
+
+KResult ANTemplateGetMaxIdc(HANTemplate hTemplate, KInt32* pValue) {
+  K_NOT_NULL(hTemplate);
+  K_NOT_NULL(pValue);
+  *pValue = -1;
+  for (const KRef<ANRecord>& record : hTemplate->records) {
+    KInt32 idc;
+    K_TRY(ANRecordGetIdc(record, &idc));
+    *pValue = std::max(*pValue, idc);
+  }
+  return 0;
+}
+
+KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean updateCnt,
+                            KBoolean inheritFlags, KInt32* pIndex) {
+  K_NOT_NULL(hTemplate);
+  K_NOT_NULL(hRecord);
+  if (hTemplate->validationLevel < hRecord->validationLevel)
+    return KErrorReportW(keNotSupported, u"Differs validation levels of ANTemplate and ANRecord");
+  K_TRY(CheckCounts(*hTemplate, *hRecord));
+  K_TRY(CheckOwner(hTemplate, *hRecord));
+  if (inheritFlags) hRecord->flags |= hTemplate->flags & keptFlags;
+  auto& records = hTemplate->records;
+  const KInt32 index = records.count;
+  KInt32 idc;
+  K_TRY(ANRecordGetIdc(hRecord, &idc));
+  if (index > 0 && idc < 0) {
+    K_TRY(ANTemplateGetMaxIdc(hTemplate, &idc));
+    K_TRY(ANRecordSetIdc(hRecord, idc + 1));
+  }
+  K_TRY(KListEnsureFree(&records, 1));
+  if (updateCnt && index > 0) K_TRY(ANContentAdd(records[0], hRecord));
+  K_TRY(records.Join(hTemplate, index, hRecord));
+  if (updateCnt && index == 0) K_TRY(ANContentRewrite(hTemplate));
+  if (pIndex) *pIndex = index;
+  return 0;
+}

@@ -1,0 +1,53 @@
+// Transactions as files have them, made from texts that can be read: "/" ends an item, ";" a subfield.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/object/KBuffer.h"
+#include "core/services/streams/KObjectSaving.h"
+#include "standards/ansinist/ANTemplate.h"
+#include "tests/KTest.h"
+
+struct ANTestField {
+  KInt32 number;
+  std::string text;
+};
+
+// A tagged record; LEN comes first by itself.
+inline std::string ANTestRecord(KInt32 type, const std::vector<ANTestField>& fields) {
+  std::string rest;
+  for (const auto& [number, text] : fields) {
+    std::string digits = std::to_string(number);
+    digits.insert(0, 3 - std::min<std::size_t>(digits.size(), 3), '0');
+    rest += "\x1D" + std::to_string(type) + "." + digits + ":";
+    for (const char c : text) rest += c == '/' ? '\x1F' : c == ';' ? '\x1E' : c;
+  }
+  rest += '\x1C';
+  const std::string tag = std::to_string(type) + ".001:";
+  std::string length, next;
+  while ((next = std::to_string(tag.size() + length.size() + rest.size())) != length) length = next;
+  return tag + length + rest;
+}
+
+inline std::string ANTestBinaryRecord(KUInt8 idc, const std::string& data) {
+  const std::size_t size = data.size() + 5;
+  const char head[] = {char(size >> 24), char(size >> 16), char(size >> 8), char(size), char(idc)};
+  return std::string(head, sizeof head) + data;
+}
+
+inline KResult ANTestRead(const std::string& bytes, KUInt32 flags, HANTemplate* phTemplate,
+                          ANValidationLevel level = ANValidationLevel::Minimal) {
+  KRef<KBuffer> buffer;
+  K_TRY(KBufferCreate(bytes.size(), buffer.Out()));
+  K_TRY(KBufferCopyFrom(buffer, 0, bytes.data(), bytes.size()));
+  return ANTemplateCreateFromMemory(buffer, level, ANEncodingType::Traditional, flags, nullptr, phTemplate);
+}
+
+inline std::string ANTestSaved(HKObject hTemplate) {
+  KRef<KBuffer> buffer;
+  EXPECT_PRED_FORMAT1(KTestSucceeded, KObjectSaveToMemoryN(hTemplate, 0, buffer.Out()));
+  const auto bytes = KBufferBytes(buffer);
+  return {bytes.begin(), bytes.end()};
+}
