@@ -15,8 +15,8 @@ KResult KFNeuralExtract(HKImage hImage, HKImage hFullImage, const KFExtractionPa
 KResult KFNeuralExtractInto(HKImage hImage, HKImage hFullImage, const KFExtractionParams& params,
                             HKFRecord hRecord, KInt32 processingResolution);
 
-// Finds curvature, G and quality of the main minutiae anew, and the record's quality, which
-// has no other estimate for palms. Nothing moves.
+// Finds curvature, G and quality of the main minutiae anew, and the record's quality, for which the estimate
+// counts unless it is a palm. Nothing moves.
 KResult KFUpdateRecordMinutiae(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
                                HKFRecord hRecord, KInt32 processingResolution, KUInt8 qualityEstimate);
 

@@ -76,6 +76,12 @@ TEST(KFPalmExtractionTaskTest, SaysWhyThereIsNoTemplate) {
   EXPECT_EQ(statusOf({.extractorDistanceThreshold = 100000}), KBiometricStatus::TooFewFeatures);
   EXPECT_EQ(statusOf({.minimalMinutiaCount = 1, .extractorDistanceThreshold = 100000}), KBiometricStatus::Ok);
 
+  for (const KUInt32 side : {1, 31, 400}) {  // nothing that could be cut out
+    const KRef<KPalm> blank = NewPalm(KFTestNewImage(side, 400, 500, 255), KFPosition::LeftWritersPalm);
+    EXPECT_EQ(Extract(blank, {.returnImages = true}), "");
+    EXPECT_EQ(blank->status, side < 32 ? KBiometricStatus::TooFewFeatures : KBiometricStatus::Ok);
+  }
+
   EXPECT_EQ(Extract(NewPalm(nullptr)), "-11 hImage is NULL");
   KRef<KFinger> finger;
   K_OK(KFingerCreate(finger.Out()));
