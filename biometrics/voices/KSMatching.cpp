@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "biometrics/fingers/identification/KMScores.h"
 #include "core/base/KVectorised.h"
@@ -53,6 +54,47 @@ struct Paths {
 };
 
 constexpr bool HasBothVectors(const KSBinaryFeatures& f) { return f.elementCount > 0 && f.vectorCount >= 2; }
+
+struct ScoreLine {  // from a similarity to points, of which each 10 make a false match ten times rarer
+  KDouble slope, nothing;
+};
+constexpr ScoreLine phraseLine{381, 2.2175};  // measured with speakers who say the same phrase
+constexpr ScoreLine speakerLine{2.4, 50};     // strict, until it is measured with the models in use
+
+struct Points {  // of all that was compared
+  KDouble sum = 0;
+  KInt32 count = 0;
+
+  void Add(KDouble similarity, const ScoreLine& line) {
+    sum += std::max(0., line.slope * (similarity - line.nothing));
+    count++;
+  }
+};
+
+// A voice that the model knows has a vector of length 1. Zeros mean an unknown one, and others are forged.
+bool IsKnown(const KSEmbedding& embedding) {
+  if (embedding.count <= 0 || embedding.values.count < embedding.count) return false;
+  KDouble square = 0;
+  for (const KSingle value : embedding.values.Span().first(KSizeType(embedding.count)))
+    square += KDouble(value) * value;
+  return std::abs(square - 1) < 0.01;
+}
+
+// By the mean of what the models say that know both voices.
+KResult MatchSpeakers(const KSRecord& gallery, const KSRecord& probe, Points& points) {
+  KDouble sum = 0;
+  KInt32 count = 0;
+  for (KInt32 i = 0; i < KSRecord::ModelCount; i++) {
+    const KSEmbedding &a = gallery.embeddings[i], &b = probe.embeddings[i];
+    if (a.count != b.count || !IsKnown(a) || !IsKnown(b)) continue;
+    KDouble score;
+    K_TRY(KSMatchEmbeddings(a.count, a.values.begin(), b.values.begin(), &score));
+    sum += score;
+    count++;
+  }
+  if (count > 0) points.Add(sum / count, speakerLine);
+  return 0;
+}
 
 }  // namespace
 
@@ -135,12 +177,13 @@ KResult KSMatchRecords(HKSRecord hGalRecord, HKSRecord hProbeRecord, KListOf<KIn
   K_NOT_NULL(hProbeRecord);
   K_NOT_NULL(pScore);
   *pScore = 0;
+  Points points;
+  KDouble phrase = 0;
   const KInt32 id1 = hGalRecord->phraseId, id2 = hProbeRecord->phraseId;
-  if (id1 != id2 && id1 != 0 && id2 != 0) return 0;
-  KDouble similarity;
-  K_TRY(KSMatchBinaryFeatures(hGalRecord->binary, hProbeRecord->binary, pScratch, &similarity));
-  // Measured with speakers who say the same phrase: each 10 points make a false match ten times rarer.
-  constexpr KDouble slope = 381, nothing = 2.2175;
-  *pScore = KMRoundScore(slope * (similarity - nothing));
+  if (id1 == id2 || id1 == 0 || id2 == 0)
+    K_TRY(KSMatchBinaryFeatures(hGalRecord->binary, hProbeRecord->binary, pScratch, &phrase));
+  if (phrase > 0) points.Add(phrase, phraseLine);
+  K_TRY(MatchSpeakers(*hGalRecord, *hProbeRecord, points));
+  if (points.count > 0) *pScore = KMRoundScore(KMNormalizeCountScoreExact(points.count, points.sum));
   return 0;
 }

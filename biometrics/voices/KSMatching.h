@@ -16,6 +16,6 @@ KResult KSMatchEmbeddings(KInt32 count, const KSingle* arModelIvConst, const KSi
 KResult KSBinarySelfSimilarity(KSBinaryFeatures* pFeatures);
 
 // What the similarity of two records says, on the scale of all matching scores. Phrases of different numbers
-// are not compared, and 0 fits all.
+// are not compared, and 0 fits all; who speaks is compared whatever is said.
 KResult KSMatchRecords(HKSRecord hGalRecord, HKSRecord hProbeRecord, KListOf<KInt32>* pScratch,
                        KInt32* pScore);

@@ -96,6 +96,33 @@ TEST(KSMatchingTest, EmbeddingsAreComparedByDirection) {
   EXPECT_NEAR(score, -100, 1e-4);
 }
 
+TEST(KSMatchingTest, SpeakersAreKnownWhateverTheySay) {
+  const auto match = [](std::vector<KSingle> a, std::vector<KSingle> b, KInt32 elementCount = 0) {
+    KListOf<KInt32> scratch;
+    KInt32 score = -1;
+    KRef<KSRecord> records[2];
+    for (int i = 0; i < 2; i++) {
+      records[i] = NewVoiceRecord(elementCount > 0 ? 1 : 1 + i, elementCount, 0);
+      KSEmbedding& embedding = records[i]->embeddings[KSRecord::XVector8K];
+      const std::vector<KSingle>& values = i == 0 ? a : b;
+      embedding.count = KInt32(values.size()) - 1;
+      EXPECT_EQ(embedding.values.AddRange(values), 0);
+    }
+    EXPECT_EQ(KSMatchRecords(records[0], records[1], &scratch, &score), 0);
+    return score;
+  };
+  EXPECT_EQ(match({0.6f, 0.8f, 5}, {0.6f, 0.8f, 7}), 120);
+  EXPECT_EQ(match({0.6f, 0.8f, 5}, {0.8f, -0.6f, 7}), 0);
+  EXPECT_EQ(match({0.6f, 0.8f, 5}, {-0.6f, -0.8f, 7}), 0);
+  EXPECT_EQ(match({0.6f, 0.8f, 5}, {0.6f, 0.8f, 0, 7}), 0);  // of another model
+  EXPECT_EQ(match({0, 0, -10000}, {0, 0, -10000}), 0);
+  EXPECT_EQ(match({0.6f, 0.8f, 5}, {1e30f, 1e30f, 7}), 0);
+  const KInt32 phrase = match({0, 0, -10000}, {0.6f, 0.8f, 7}, 60);
+  EXPECT_GT(phrase, 48);
+  EXPECT_GT(match({0.6f, 0.8f, 5}, {0.6f, 0.8f, 7}, 60), phrase);
+  EXPECT_LT(match({0.6f, 0.8f, 5}, {0.8f, -0.6f, 7}, 60), phrase);
+}
+
 TEST(KSMatchingTest, HistoriesDropTheOldest) {
   KInt32 items[3];
   KSHistory<KInt32> history{0, items, 3};
