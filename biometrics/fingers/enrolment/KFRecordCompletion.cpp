@@ -82,7 +82,7 @@ KResult KFExtractScaleRecord(const KFScale& scale, HKFRecord hRecord) {
   K_TRY(KFExtractScaleMinutiae(scale, hRidges, hValleys));
   for (HKFSubRecord hSubRecord : {hRidges, hValleys}) {
     K_TRY(KFSubRecordClearQualityMarks(hSubRecord));
-    K_TRY(KFSubRecordRescale(hSubRecord, {.srcHorz = scale.resolution, .srcVert = scale.resolution}));
+    K_TRY(KFSubRecordRescale(hSubRecord, {.srcHorz = scale.resolution, .srcVert = scale.vertResolution}));
   }
   return 0;
 }

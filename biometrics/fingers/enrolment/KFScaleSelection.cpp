@@ -41,6 +41,7 @@ KResult KFPrepareScale(HKImage hImage, HKImage hSourceImage, KFScaleResolution r
                height = scale(hImage->height, resolution.vert, hImage->vertResolution);
   *pScale = {};
   pScale->resolution = resolution.horz;
+  pScale->vertResolution = resolution.vert;
   K_TRY(Resample(hImage, width, height, &pScale->image));
   K_TRY(Resample(hSourceImage, width, height, &pScale->source));
   if (std::min(width, height) < smallestSide) return 0;

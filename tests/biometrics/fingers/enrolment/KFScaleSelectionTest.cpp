@@ -1,5 +1,8 @@
 #include "biometrics/fingers/enrolment/KFScaleSelection.h"
 
+#include "biometrics/fingers/enrolment/KFNeuralExtractor.h"
+#include "biometrics/fingers/enrolment/KFRecordCompletion.h"
+#include "biometrics/model/KFRecordEditing.h"
 #include "examples/verify/KPrintImage.h"
 #include "media/image/KImageResample.h"
 #include "tests/biometrics/fingers/enrolment/KFTestModels.h"
@@ -42,6 +45,23 @@ TEST(KFScaleSelectionTest, FineRidgesAskForMorePixels) {
     const KInt32 resolution = KFSelectScale(scales, {}).processingResolution;
     EXPECT_LT(resolution, last) << scales[0].score << " " << scales[1].score << " " << scales[2].score;
     last = resolution;
+  }
+}
+
+TEST(KFScaleSelectionTest, MinutiaeStayWhereTheyAreAtAnyResolution) {
+  KRef<KImage> print;
+  K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
+  for (const KFScaleResolution resolution :
+       {KFScaleResolution{500, 500}, {385, 385}, {500, 650}, {600, 450}}) {
+    KFScale scale;
+    KRef<KFRecord> record;
+    KInt32 minX, minY, maxX, maxY;
+    K_OK(KFPrepareScale(print, print, resolution, {}, &scale));
+    K_OK(KFExtractedRecordCreate(false, print, record.Out()));
+    K_OK(KFExtractScaleRecord(scale, record));
+    K_OK(KFRecordGetMinutiaBounds(record, &minX, &minY, &maxX, &maxY));
+    EXPECT_NEAR(maxX, 315, 20) << resolution.horz;
+    EXPECT_NEAR(maxY, 350, 20) << resolution.vert;
   }
 }
 
