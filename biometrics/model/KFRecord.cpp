@@ -304,12 +304,12 @@ KResult KFRecordSetMinutiaFormat(HKFRecord hRecord, KFMinutiaFormat value) {
   K_NOT_NULL(hRecord);
   K_VALID_ENUM(value);
   for (const KRef<KFSubRecord>& subRecord : hRecord->subRecords) K_TRY(KFSubRecordDecode(subRecord));
-  const Format removed = hRecord->minutiaFormat & ~value, added = value & ~hRecord->minutiaFormat;
+  const Format added = value & ~hRecord->minutiaFormat;
   for (const KRef<KFSubRecord>& subRecord : hRecord->subRecords)
     for (KFMinutia& minutia : subRecord->minutiae) {
-      if (KHas(removed, Format::HasQuality)) minutia.quality = 0;
-      if (KHas(removed, Format::HasCurvature)) minutia.curvature = 255;
-      if (KHas(removed, Format::HasG)) minutia.g = 255;
+      if (!KHas(value, Format::HasQuality)) minutia.quality = 0;
+      if (!KHas(value, Format::HasCurvature)) minutia.curvature = 255;
+      if (!KHas(value, Format::HasG)) minutia.g = 255;
     }
   if (added != Format::None) hRecord->requiresUpdate = true;
   return KSet(hRecord, hRecord->minutiaFormat, value, u"MinutiaFormat");

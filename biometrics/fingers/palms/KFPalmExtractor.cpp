@@ -105,9 +105,8 @@ KResult ExtractTiles(HKImage hImage, const KFExtractionParams& params, bool isWr
 }
 
 KResult Complete(const KFPalmExtractionParams& params, HKFRecord hRecord) {
-  const bool showsRidges = hRecord->quality != 0;
   K_TRY(KFExtractedRecordSetQuality(hRecord, params.extractQuality ? hRecord->quality : kbqUnknown));
-  if (!showsRidges) return 0;
+  if (hRecord->quality == 0) return 0;
   const bool isSmall =
       params.templateSize == KTemplateSize::Compact || params.templateSize == KTemplateSize::Small;
   K_TRY(KFRecordSetInternalKind(

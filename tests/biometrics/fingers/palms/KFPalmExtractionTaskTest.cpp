@@ -109,6 +109,9 @@ TEST(KFPalmExtractionTaskTest, BringsTemplatesUpToDate) {
   record->g = 255;
   EXPECT_EQ(Save(record), before);
   record->requiresUpdate = true;
+  ASSERT_EQ(Extract(palm, {.extractMinutiaG = false}), "");
+  EXPECT_EQ(record->subRecords[0]->minutiae[0].g, 255);
+  record->requiresUpdate = true;
   record->width++;
   EXPECT_EQ(Extract(palm), "-10 Image size and template do not match");
 }

@@ -45,7 +45,10 @@ TEST(KFPalmExtractorTest, JoinsTheTilesOfLargeImages) {
   KFTestPainter poor(3200, 400);
   PaintRows(poor, 1000, 10, 0);
   EXPECT_EQ(Extract(poor.image)->quality, 0);
-  EXPECT_EQ(Extract(poor.image, {.extractQuality = false})->quality, kbqUnknown);
+  const KRef<KFRecord> unrated =
+      Extract(poor.image, {.templateSize = KTemplateSize::Large, .extractQuality = false});
+  EXPECT_EQ(unrated->quality, kbqUnknown);
+  EXPECT_EQ(unrated->subRecordTypes, KFSubRecordTypes::NotFilteredAndLightWithInverted);
 }
 
 TEST(KFPalmExtractorTest, CoversImagesOfAnySize) {
