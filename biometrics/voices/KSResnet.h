@@ -12,8 +12,7 @@ constexpr KInt32 ksResnetLength = 128;
 KResult KSResnetModel16kBELoad(HKBinaryReader hReader, KUInt32 payloadSize, HKSSpeakerModel* phModel);
 KResult KSResnetModel8kBELoad(HKBinaryReader hReader, KUInt32 payloadSize, HKSSpeakerModel* phModel);
 
-// The frames of the segments, each in turn, brought to multiples of 16 where that takes few frames more or
-// less.
+// The frames of one segment after another, mostly cut or widened to a multiple of 16.
 KResult KSSelectVoicedFrames(std::span<const KSSegment> segments, KInt32 frameCount,
                              KListOf<KInt32>* pFrames);
 

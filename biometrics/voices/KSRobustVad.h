@@ -9,7 +9,6 @@ struct KSSegment {  // of a sound, in frames of 10 ms, both inclusive
   KInt32 start, end;
 };
 
-// A longer sound comes in blocks of 30 seconds at most; `frameOffset` is added to all frames that are
-// written.
+// A longer sound comes in blocks of 30 seconds at most: `frameOffset` tells where each begins.
 KResult KSRobustVadDetect(HKSRobustVadModel hModel, KSingle threshold, std::span<const KSingle> sound,
                           KInt32 frameOffset, KListOf<KSSegment>* pSegments);

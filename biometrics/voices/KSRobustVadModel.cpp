@@ -24,7 +24,7 @@ struct Header {
     constexpr KInt32 leastKernelLength = 820, valuesPerBin = 15;
     const KInt64 valueCount = KInt64(spareCount) + weightCount + kernelLength + valuesPerBin * ::binCount;
     return std::memcmp(magic, "KCR", sizeof magic) == 0 && payloadSize == size && binCount == ::binCount &&
-           spareCount >= 0 && weightCount == KSRobustVadModel().logarithmic.mostTerms * binCount &&
+           spareCount >= 0 && weightCount == KSRobustVadModel::logarithmicTerms * binCount &&
            kernelLength >= leastKernelLength && KInt64(sizeof(Header)) + 4 * valueCount == size;
   }
 };
@@ -84,7 +84,7 @@ KResult KSRobustVadModelLoad(HKBinaryReader hReader, KUInt32 payloadSize, HKSRob
   K_TRY(values.Take(header.kernelLength, &kernel));
   K_TRY(values.Take(binCount, &model->linear.first));
   K_TRY(values.Take(binCount, &model->linear.last));
-  K_TRY(values.Take(model->linear.mostTerms * binCount, &model->linear.weights));
+  K_TRY(values.Take(model->linearTerms * binCount, &model->linear.weights));
   const auto isFrequency = [](KSingle value) { return value > 0 && std::isfinite(value); };
   if (!AreWithin(model->linear, model->fftBinCount) || !AreWithin(model->logarithmic, binCount) ||
       !std::ranges::all_of(model->frequencies, isFrequency))

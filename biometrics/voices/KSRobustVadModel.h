@@ -22,10 +22,12 @@ struct KSBinSums {  // bins that are weighted sums of neighbouring ones of anoth
 struct KSRobustVadModel final : KObject {
   static constexpr KInt32 binCount = 801;  // of both spectra
   static constexpr KInt32 fftSize = 4096, fftBinCount = fftSize / 2 + 1;
-  static constexpr KInt32 firstPitch = 70, pitchCount = 330;  // logarithmic bins where a pitch may lie
+  static constexpr KInt32 firstPitch = 70, pitchCount = 330;       // logarithmic bins where a pitch may lie
+  static constexpr KInt32 linearTerms = 8, logarithmicTerms = 11;  // at most, of each bin
 
   KSFft fft;
-  KSBinSums linear{8}, logarithmic{11};  // the first of the bins of the FFT, the second of the first
+  KSBinSums linear{linearTerms};                         // of the bins of the FFT
+  KSBinSums logarithmic{logarithmicTerms};               // of the linear ones
   KListOf<KSingle> frequencies, longTermTarget, scales;  // of the logarithmic bins
   KListOf<KSingle> harmonicFilter;                       // a row of binCount for each pitch
 };

@@ -1,5 +1,4 @@
-// The weights of a model that tells speakers apart: arrays that lie one after another in a record of a data
-// file.
+// The weights of a model that tells speakers apart: arrays, one after another in a record of a data file.
 
 #pragma once
 

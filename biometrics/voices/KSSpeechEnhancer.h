@@ -4,7 +4,6 @@
 
 #include "core/services/lists/KList.h"
 
-// `isLoud` marks the frames of 16 ms that are loud without a voice. What follows the last whole frame is
-// silent.
+// `isLoud` marks the frames of 16 ms that are loud without a voice. After the last whole frame comes silence.
 KResult KSEnhanceSpeech(std::span<const KSingle> sound, std::span<const KUInt8> isLoud, bool beginsVoiced,
                         KListOf<KSingle>* pEnhanced);
