@@ -157,6 +157,7 @@ KResult KSExtractPhraseFeatures(const KSParamsExtract& params, KInt32 sampleRate
   features.sampleRate = sampleRate;
   features.vectorCount = vectorCount;
   features.elementCount = std::min(KInt32(std::ranges::count_if(frames, isKept)), params.maximalBinFrames);
+  if (features.elementCount == 0) return 0;  // hardly a sound
   K_TRY(features.elements.Clear());
   K_TRY(signal.SetCount(KInt32(x.size())));
   KListOf<KUInt64> elements;

@@ -15,7 +15,8 @@ static KResult Extract(HKSoundBuffer hSound, const KSParamsExtract* pParamsExtra
   K_TRY(KSExtractProcessSound(&run, hSound, &isVoiceDetected, &isComplete));
   K_TRY(KSExtractFinish(&run, &start, &duration, nullptr, &status, record.Out()));
   K_TRY(KSAttributesSetSoundLevel(hAttributes, soundLevel));
-  K_TRY(KSAttributesSetIsVoiceDetected(hAttributes, isVoiceDetected));
+  const bool hasPhrase = duration > KTimeSpan();  // even if most of the sound is a pause
+  K_TRY(KSAttributesSetIsVoiceDetected(hAttributes, isVoiceDetected || hasPhrase));
   K_TRY(KSAttributesSetVoiceStart(hAttributes, start));
   K_TRY(KSAttributesSetVoiceDuration(hAttributes, duration));
   K_TRY(KSAttributesAttachTemplate(hAttributes, record));

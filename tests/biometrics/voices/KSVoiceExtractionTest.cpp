@@ -34,3 +34,18 @@ TEST(KSVoiceExtractionTest, MakesTheTemplateOfASample) {
   EXPECT_FALSE(attributes->isVoiceDetected);
   EXPECT_EQ(attributes->record, nullptr);
 }
+
+TEST(KSVoiceExtractionTest, HearsAPhraseBeforeALongPause) {
+  KSParamsExtract params;
+  params.extractTextIndependentFeatures = false;
+  KSParamsStream stream;
+  stream.maximalPauseDuration = 5000;
+  KRef<KVoice> voice;
+  KRef<KSAttributes> attributes;
+  K_OK(KVoiceCreate(voice.Out()));
+  K_OK(KVoiceSetSoundBuffer(voice, Speak({120}, "aieuaoire", 16000, 0.3, 4.5)));
+  K_OK(KSExtractVoice(voice, &params, &stream));
+  K_OK(KVoiceGetObject(voice, 0, attributes.Out()));
+  EXPECT_EQ(attributes->status, KBiometricStatus::Ok);
+  EXPECT_TRUE(attributes->isVoiceDetected);
+}
