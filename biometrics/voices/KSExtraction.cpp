@@ -166,7 +166,11 @@ std::span<const KInt16> GetSpeakerSound(const KSExtractState& run, const Phrase&
   constexpr KInt32 mostSeconds = 30;
   const bool isShort = run.sound.count <= KInt64(mostSeconds) * run.sampleRate;
   if (isShort || !run.paramsStream.useSpeakerDetection) return run.sound.Span();
-  return phrase.Of(run.sound, FrameLengthAt(run.paramsStream, run.sampleRate));
+  const KInt32 frameLength = FrameLengthAt(run.paramsStream, run.sampleRate),
+               missing = run.frameCount - run.sound.count / frameLength;  // they came at another rate
+  const KInt32 start = std::max(phrase.start - missing, 0),
+               end = std::max(phrase.start + phrase.count - missing, 0);
+  return Phrase{start, end - start}.Of(run.sound, frameLength);
 }
 
 // No record when there is too little of the phrase.
@@ -204,14 +208,14 @@ KResult Finish(KSExtractState& run, KTimeSpan* pVoiceStart, KTimeSpan* pVoiceDur
   const Phrase phrase = FindPhrase(run);
   KRef<KSRecord> record;
   KRef<KSoundBuffer> voice;
-  if (run.paramsStream.returnRecord) {
-    K_TRY(BuildRecord(run, phrase, record.Out()));
-    if (!record) return 0;
-  }
+  if (run.paramsStream.returnRecord) K_TRY(BuildRecord(run, phrase, record.Out()));
   if (phVoiceSound && run.voice) K_TRY(ReturnVoice(run, phrase, voice.Out()));
   K_TRY(GetTimes(run, pVoiceStart, pVoiceDuration));
   if (phVoiceSound) *phVoiceSound = voice.Detach();
-  *pStatus = record ? KBiometricStatus::Ok : KBiometricStatus::None;
+  if (record)
+    *pStatus = KBiometricStatus::Ok;
+  else if (!run.paramsStream.returnRecord)
+    *pStatus = KBiometricStatus::None;
   *phRecord = record.Detach();
   return 0;
 }

@@ -94,12 +94,44 @@ TEST(KSExtractionTest, BuffersOfAnySizeGiveTheSameRecord) {
 TEST(KSExtractionTest, TooLittleGivesAStatusAndNoRecord) {
   KSParamsStream all;
   all.useSpeakerDetection = false;
+  std::vector<KInt16> faint;
+  std::mt19937 random(1);
+  for (KInt32 i = 0; i < 20000; i++) faint.push_back(random() % 2);
   for (const Result& result :
        {Extract(SoundOf(ksfMono16S, std::vector<KInt16>(30000))), Extract(SoundOf<KInt16>(ksfMono16S, {})),
-        Extract(Noise(0.3, 1), K_INT_MAX, all)}) {
+        Extract(Noise(0.3, 1), K_INT_MAX, all), Extract(SoundOf(ksfMono16S, faint), K_INT_MAX, all)}) {
     EXPECT_EQ(result.status, KBiometricStatus::TooFewFeatures);
     EXPECT_EQ(result.record, nullptr);
   }
+}
+
+TEST(KSExtractionTest, TheVoiceIsReturnedWithoutARecordToo) {
+  KSParamsStream params;
+  params.useSpeakerDetection = false;
+  params.returnDetectedVoice = true;
+  const Result result = Extract(Noise(0.3, 1), K_INT_MAX, params);
+  EXPECT_EQ(result.status, KBiometricStatus::TooFewFeatures);
+  EXPECT_EQ(result.record, nullptr);
+  EXPECT_EQ(result.duration, KTimeSpan(KTicksPerSecond * 3 / 10));
+  ASSERT_NE(result.voice, nullptr);
+  EXPECT_EQ(result.voice->length, 2400);
+}
+
+TEST(KSExtractionTest, FindsTheSpeakerAfterTheRateHasChanged) {
+  KSParamsExtract params;
+  params.extractTextDependentFeatures = false;
+  KSParamsStream stream;
+  stream.maximalPauseDuration = 25000;
+  KSExtractState run;
+  KBoolean isComplete;
+  KBiometricStatus status;
+  KRef<KSRecord> record;
+  K_OK(KSExtractInit(&params, &stream, &run, 0));
+  K_OK(
+      KSExtractProcessSound(&run, SoundOf(ksfMono16S, std::vector<KInt16>(25 * 8000)), nullptr, &isComplete));
+  K_OK(KSExtractProcessSound(&run, Speak(anna, "aieuaoire", 16000, 10, 20), nullptr, &isComplete));
+  K_FAILS("-10 Voice features extraction model 1 file is missing",  // speech is there, then
+          KSExtractFinish(&run, nullptr, nullptr, nullptr, &status, record.Out()));
 }
 
 TEST(KSExtractionTest, RefusesWhatCannotWork) {
