@@ -84,7 +84,8 @@ KResult KFExtractScaleRecord(const KFScale& scale, HKFRecord hRecord) {
     K_TRY(KFSubRecordClearQualityMarks(hSubRecord));
     K_TRY(KFSubRecordRescale(hSubRecord, {.srcHorz = scale.resolution, .srcVert = scale.vertResolution}));
   }
-  return 0;
+  return KFRecordTruncateMinutiae(hRecord, KFMinutiaTruncationAlgorithm::QualityAndCenterOfMass,
+                                  hRecord->MaxMinutiaCount());  // each got the ends of the other one
 }
 
 KResult KFMergeHybridRecords(HKFRecord hRecord, const KRef<KFRecord> (&hybridRecords)[kfScaleCount]) {

@@ -7,8 +7,8 @@
 #include "biometrics/model/KFSubRecord.h"
 
 struct KFScale {
-  KInt32 resolution = 500, vertResolution = 500;  // the ridges are looked at by the first one
-  KFWorkImage source;                             // grey, with the contrast that the scanner gave it
+  KInt32 resolution = 500, vertResolution = 500;
+  KFWorkImage source;       // grey, with the contrast that the scanner gave it
   KFWorkImage image;        // the same, or stretched; only its ridges are left afterwards
   KFWorkImage direction;    // of the ridges; background is marked
   KFWorkImage coherence;    // how clear the direction is

@@ -65,6 +65,20 @@ TEST(KFScaleSelectionTest, MinutiaeStayWhereTheyAreAtAnyResolution) {
   }
 }
 
+TEST(KFScaleSelectionTest, BusyPrintsFillRecordsButDoNotOverfillThem) {
+  KRef<KImage> print;
+  KRef<KFRecord> record;
+  KFScale scale;
+  K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
+  const KRef<KImage> image = KFTestNewImage(600, 600, 500);
+  for (KUInt32 y = 0; y < image->height; y++)
+    for (KUInt32 x = 0; x < image->width; x++) image->Row(y)[x] = print->Row(150 + y % 100)[130 + x % 100];
+  K_OK(KFPrepareScale(image, image, {500, 500}, {}, &scale));
+  K_OK(KFExtractedRecordCreate(false, image, record.Out()));
+  K_OK(KFExtractScaleRecord(scale, record));
+  for (KInt32 i = 0; i < 2; i++) EXPECT_EQ(record->subRecords[i]->minutiae.count, 255);
+}
+
 TEST(KFScaleSelectionTest, RefusesImagesThatCantBePrints) {
   KFScale scale;
   const auto prepare = [&](HKImage hImage) { return KFPrepareScale(hImage, hImage, {385, 385}, {}, &scale); };
