@@ -120,7 +120,7 @@ KResult KSGetSpeakerSound(KInt32 sampleRate, std::span<const KInt16> samples, KL
   const KInt32 count = KInt32(samples.size());
   KListOf<KDouble> y;
   K_TRY(y.SetCount(count));
-  std::ranges::copy(samples, y.begin());
+  std::ranges::transform(samples, y.begin(), [](KInt16 value) { return value / 32768.; });
   filter.Filter(y.Span());
   K_TRY(pSound->SetCount(KInt32(KInt64(count) * speakerRate / sampleRate)));
   for (KInt32 m = 0; m < pSound->count; m++) {

@@ -17,4 +17,5 @@ struct KSBandPass {
   void Filter(std::span<KDouble> samples) const;
 };
 
+// From -1 to 1, so that faint sound stays faint: the detector of speech leaves it out.
 KResult KSGetSpeakerSound(KInt32 sampleRate, std::span<const KInt16> samples, KListOf<KSingle>* pSound);

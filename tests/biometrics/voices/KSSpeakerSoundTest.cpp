@@ -53,6 +53,6 @@ TEST(KSSpeakerSoundTest, TonesKeepTheirFrequency) {
       sine += sound[i] * std::sin(2 * std::numbers::pi * i / 16);
       cosine += sound[i] * std::cos(2 * std::numbers::pi * i / 16);
     }
-    EXPECT_NEAR(std::hypot(sine, cosine) / 1600, 10000, 150) << sampleRate;
+    EXPECT_NEAR(std::hypot(sine, cosine) / 1600, 10000 / 32768., 0.005) << sampleRate;
   }
 }
