@@ -43,7 +43,10 @@ KInt64 ANField::Length() const {
 }
 KResult ANField::Grow(KInt64 growth) {
   const KRef<ANRecord> record = RecordOf(*this);
-  return record ? record->Grow(growth) : KResult(0);
+  if (!record) return 0;
+  K_TRY(record->Grow(growth));
+  record->MarkChanged(number);
+  return 0;
 }
 KResult ANField::Close() {
   KResult result = subFields.Leave(0, subFields.count);
@@ -125,6 +128,9 @@ KResult ANFieldCheckReadOnly(HANField hField) {
     refusal = u"The DATA field of a record is read-only";
   else if (hField->number == anContentField && type.number == 1)
     refusal = u"The CNT field of a Type-1 record is read-only";
+  else if (record->validationLevel == ANValidationLevel::Standard &&
+           type.IsStandardField(record->version, hField->number))
+    refusal = u"The standard field is read-only";
   return refusal ? KErrorReportW(keNotSupported, refusal) : KResult(0);
 }
 KResult ANFieldSetValue(HANField hField, const KText& value) {

@@ -5,7 +5,9 @@
 #include "core/base/KFormat.h"
 #include "core/base/KIntegerText.h"
 #include "core/services/lists/KCollection.h"
+#include "standards/ansinist/ANCheck.h"
 #include "standards/ansinist/ANContent.h"
+#include "standards/ansinist/ANLayout.h"
 #include "standards/ansinist/ANTemplate.h"
 
 namespace {
@@ -53,6 +55,7 @@ const KWChar* OrderFaultOf(const ANRecord& record, KInt32 index, KInt32 number) 
 constexpr KMember properties[] = {
     KPropertyOf<ANRecordGetRecordType>(u"RecordType"),
     KPropertyOf<ANRecordGetValidationLevel>(u"ValidationLevel"),
+    KPropertyOf<ANRecordGetIsValidated>(u"IsValidated"),
     KPropertyOf<ANRecordGetVersion>(u"Version"),
     KPropertyOf<ANRecordGetLength>(u"Length"),
     KPropertyOf<ANRecordGetIdc, ANRecordSetIdc>(u"Idc"),
@@ -75,7 +78,8 @@ K_OBJECT_TYPE(ANRecord, KObject, .constructors = constructors, .properties = pro
 // ---- Life ----
 
 KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
-                       ANValidationLevel validationLevel, KUInt32 flags, HANRecord* phRecord) {
+                       ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
+                       HANRecord* phRecord) {
   K_NOT_NULL(hRecordType);
   const KInt32 type = hRecordType->number;
   if (version < hRecordType->version)
@@ -85,7 +89,11 @@ KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
   if (IsDeprecated(type, version))
     return KErrorReportW(keNotSupported, u"The record is deprecated for this version");
   K_VALID(KEnumIsValid(validationLevel), validationLevel);
-  if (validationLevel != ANValidationLevel::Minimal) return KErrorReportW(keNotImplemented);
+  if (validationLevel != ANValidationLevel::Minimal && !hRecordType->table)
+    return KErrorReportW(keNotImplemented);
+  if (validationLevel == ANValidationLevel::Minimal && validated)
+    return KErrorReportW(keArgumentOutOfRange,
+                         u"Creation of validated record in minimal validation level is not supported");
   K_ARGUMENT(ANVersionIsKnown(version), version, keArgumentOutOfRange, "is out of range");
 
   KRef<ANRecord> created;
@@ -107,6 +115,7 @@ KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
     K_TRY(ANRecordFormatIdc(created, idc, second.Out()));
   K_TRY(ANRecordInsertField(created, 0, anLengthField, nullptr));
   K_TRY(ANRecordInsertField(created, 1, anIdcField, second));
+  created->isValidated = validated;
   *phRecord = created.Detach();
   return 0;
 }
@@ -117,7 +126,7 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
   K_NOT_NULL(hSrcRecord);
   K_NOT_NULL(phRecord);
   KRef<ANRecord> copy;
-  K_TRY(ANRecordCreate(hSrcRecord->recordType, hTemplate->version, -1, hSrcRecord->validationLevel,
+  K_TRY(ANRecordCreate(hSrcRecord->recordType, hTemplate->version, -1, hSrcRecord->validationLevel, false,
                        flags | hSrcRecord->flags, copy.Out()));
   K_TRY(copy->fields.Leave(0, copy->fields.count));
   copy->size = copy->IsBinary() ? binaryHeaderSize : 0;
@@ -141,6 +150,7 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
     copy->size += KInt64(copy->data->size);
   }
   K_TRY(ANRecordEndUpdate(copy));
+  copy->isValidated = hSrcRecord->isValidated;
   *phRecord = copy.Detach();
   return 0;
 }
@@ -165,6 +175,14 @@ KResult ANRecord::Grow(KInt64 growth) {
   if (updateCount == 0) return UpdateLength(size + growth);
   size += growth;
   return 0;
+}
+
+void ANRecord::MarkChanged(KInt32 fieldNumber) {
+  const bool isKeptUp =
+      fieldNumber == anLengthField || (recordType->number == 1 && fieldNumber == anContentField);
+  if (!isValidated || isKeptUp || !recordType->IsStandardField(version, fieldNumber)) return;
+  isValidated = false;
+  if (const KRef<ANTemplate> transaction = Owner()) transaction->isValidated = false;
 }
 
 // LEN counts its own digits in a tagged record. A text that is right stays, even with zeros before it.
@@ -208,6 +226,17 @@ KResult ANRecordGetValidationLevel(HANRecord hRecord, ANValidationLevel* pValue)
   K_GET(hRecord, validationLevel, pValue);
 }
 KResult ANRecordGetVersion(HANRecord hRecord, KVersion* pValue) { K_GET(hRecord, version, pValue); }
+KResult ANRecordGetIsValidated(HANRecord hRecord, KBoolean* pValue) { K_GET(hRecord, isValidated, pValue); }
+KResult ANRecordIsValid(HANRecord hRecord, KBoolean* pIsValid) {
+  K_NOT_NULL(hRecord);
+  K_NOT_NULL(pIsValid);
+  if (hRecord->validationLevel != ANValidationLevel::Standard)
+    return KErrorReportW(keNotSupported, u"ANRecord can be validated only with validation level as standard");
+  K_TRY(hRecord->conformanceTestResults.Clear());
+  K_TRY((ANCheck{hRecord, AN_COLLECT_CONFORMANCE_RESULTS}.Run()));
+  *pIsValid = hRecord->isValidated;
+  return 0;
+}
 KResult ANRecordGetLength(HANRecord hRecord, KInt32* pValue) {
   K_NOT_NULL(hRecord);
   K_NOT_NULL(pValue);
@@ -268,6 +297,7 @@ KResult ANRecordSetData(HANRecord hRecord, HKBuffer hValue) {
   if (result >= 0) {
     hRecord->size += growth;
     hRecord->data = hValue;
+    hRecord->MarkChanged(anDataField);
   }
   KKeepFirst(result, ANRecordEndUpdate(hRecord));
   return result;
@@ -350,6 +380,7 @@ KResult ANRecordFormatHeader(HANRecord hRecord, KInt32 fieldNumber, HKString* ph
 KResult ANRecordJoinField(HANRecord hRecord, KInt32 index, HANField hField) {
   K_TRY(KListEnsureFree(&hRecord->fields, 1));
   K_TRY(hRecord->Grow(hField->Length()));
+  hRecord->MarkChanged(hField->number);
   return hRecord->fields.Join(hRecord, index, hField);
 }
 
@@ -357,6 +388,7 @@ static KResult RemoveFields(HANRecord hRecord, KInt32 index, KInt32 count) {
   KInt64 length = 0;
   for (KInt32 i = index; i < index + count; i++) length += hRecord->fields[i]->Length();
   K_TRY(hRecord->Grow(-length));
+  for (KInt32 i = index; i < index + count; i++) hRecord->MarkChanged(hRecord->fields[i]->number);
   return hRecord->fields.Leave(index, count);
 }
 KResult ANRecordRemoveFieldAt(HANRecord hRecord, KInt32 index) {
@@ -388,6 +420,34 @@ KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest
 
 // ---- Another version ----
 
+static KResult CheckFieldVersion(const ANField& field, const ANFieldInfo& info, KVersion newVersion) {
+  const ANLayout& layout = *info.layout;
+  if (newVersion < info.since)  // it will be dropped
+    return layout.notInVersion ? KErrorReportW(keInvalidOperation, layout.notInVersion) : KResult(0);
+  if (!layout.notValidInVersion) return 0;
+  for (const KRef<ANSubField>& subField : field.subFields) {
+    KList values(*layout.value);
+    K_TRY(KListSetCount(&values, 1));
+    layout.Read(subField->items, values.items);
+    if (layout.adapt) layout.adapt(values.items, newVersion);
+    if (layout.faultOf(values.items, newVersion))
+      return KErrorReportW(keInvalidOperation, layout.notValidInVersion);
+  }
+  return 0;
+}
+static KResult AdaptField(const ANField& field, const ANLayout& layout, KVersion newVersion) {
+  for (const KRef<ANSubField>& subField : field.subFields) {
+    KList values(*layout.value);
+    ANTexts texts;
+    K_TRY(KListSetCount(&values, 1));
+    layout.Read(subField->items, values.items);
+    layout.adapt(values.items, newVersion);
+    K_TRY(layout.Write(values.items, &texts));
+    K_TRY(ANSubFieldExchangeItems(subField, texts));
+  }
+  return 0;
+}
+
 KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
   K_NOT_NULL(hRecord);
   const ANRecordType& type = *hRecord->recordType;
@@ -395,23 +455,40 @@ KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
     return KErrorReportW(keInvalidOperation,
                          u"Can not change version of the ANRecord because it is not available in the "
                          u"specified version");
+  if (hRecord->validationLevel != ANValidationLevel::Standard) return 0;
+  for (const KRef<ANField>& field : hRecord->fields)
+    if (const ANFieldInfo* const info = type.FindField(field->number);
+        info && info->layout && info->since <= hRecord->version)
+      K_TRY(CheckFieldVersion(*field, *info, newVersion));
   return 0;
 }
 KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
   K_NOT_NULL(hRecord);
   K_TRY(ANRecordBeginUpdate(hRecord));
   KResult result = 0;
-  hRecord->version = newVersion;
+  const KVersion oldVersion = std::exchange(hRecord->version, newVersion);
   if (hRecord->recordType->number == 1) {
     KRef<KString> text;
     result = ANVersionToString(newVersion, text.Out());
     if (result >= 0) result = ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text);
   }
-  const KInt32 maxNumber = hRecord->recordType->GetMaxFieldNumber(newVersion);
+  const ANRecordType& type = *hRecord->recordType;
+  const auto findField = [&](KInt32 number) {  // as the old version had it: a number may be the users' own
+    const ANFieldInfo* const info = type.FindField(number);
+    const bool isStandard = info && info->since <= oldVersion;
+    return isStandard && hRecord->validationLevel == ANValidationLevel::Standard ? info : nullptr;
+  };
+  const auto isLost = [&](KInt32 number) {
+    const ANFieldInfo* const info = findField(number);
+    return number > type.GetMaxFieldNumber(newVersion) || (info && newVersion < info->since);
+  };
   for (KInt32 end = hRecord->fields.count, first = end; end > 0; end = --first) {
-    while (hRecord->fields[first - 1]->number > maxNumber) first--;  // LEN isn't
+    while (isLost(hRecord->fields[first - 1]->number)) first--;  // LEN isn't
     KKeepFirst(result, RemoveFields(hRecord, first, end - first));
   }
+  for (const KRef<ANField>& field : hRecord->fields)
+    if (const ANFieldInfo* const info = findField(field->number); info && info->layout && info->layout->adapt)
+      KKeepFirst(result, AdaptField(*field, *info->layout, newVersion));
   KKeepFirst(result, ANRecordEndUpdate(hRecord));
   return result;
 }

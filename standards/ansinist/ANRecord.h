@@ -11,13 +11,15 @@
 K_ENUM(ANValidationLevel, "ANVL", Minimal = 0, Standard = 1);
 
 enum : KUInt32 {
-  AN_NON_STRICT_READ = 0x00000001,  // mends what can be mended
+  AN_NON_STRICT_READ = 0x00000001,     // mends what can be mended
+  AN_MARK_NOT_VALIDATED = 0x00020000,  // a record that breaks rules is taken as not validated
   AN_TWO_DIGIT_IDC = 0x00040000,
   AN_TWO_DIGIT_FIELD_NUMBERS = 0x00080000,
   AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS = 0x00100000,  // a Type-1 record keeps it as the one above
   AN_COLLECT_CONFORMANCE_RESULTS = 0x08000000,     // faults are kept with the record, and reading goes on
 };
 
+struct ANCheck;
 struct ANTemplate;
 
 struct ANRecord : KObject {
@@ -25,6 +27,7 @@ struct ANRecord : KObject {
   KRef<ANRecordType> recordType;
   KVersion version;
   ANValidationLevel validationLevel = ANValidationLevel::Minimal;
+  KBoolean isValidated = false;  // and no field of the standard has changed since
   BdifChildren<ANField> fields;  // LEN first, IDC or VER second, the data last
   KRef<KBuffer> data;
   KInt64 size = 0;         // as it is written
@@ -35,7 +38,10 @@ struct ANRecord : KObject {
   ANField* Find(KInt32 number) const;
   KRef<ANTemplate> Owner() const;
   KResult Grow(KInt64 growth);  // of its fields
+  void MarkChanged(KInt32 fieldNumber);
   KResult UpdateLength(KInt64 newSize);
+
+  virtual KResult CheckConsistency(const ANCheck&) { return 0; }  // what must hold between the fields
 
   KResult Close() override;
   KResult GetOwner(HKObject* phOwner) override;
@@ -46,7 +52,8 @@ K_DECLARE_TYPE(ANRecord);
 // The new record has LEN and IDC or VER and is being updated: ANRecordEndUpdate completes it. An IDC of -1 is
 // none; the transaction will give it one.
 KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
-                       ANValidationLevel validationLevel, KUInt32 flags, HANRecord* phRecord);
+                       ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
+                       HANRecord* phRecord);
 KResult ANRecordCopyForTemplate(ANTemplate* hTemplate, HANRecord hSrcRecord, KUInt32 flags,
                                 HANRecord* phRecord);
 
@@ -57,6 +64,9 @@ KResult ANRecordEndUpdate(HANRecord hRecord);
 KResult ANRecordGetRecordType(HANRecord hRecord, HANRecordType* phValue);
 KResult ANRecordGetValidationLevel(HANRecord hRecord, ANValidationLevel* pValue);
 KResult ANRecordGetVersion(HANRecord hRecord, KVersion* pValue);
+KResult ANRecordGetIsValidated(HANRecord hRecord, KBoolean* pValue);
+KResult ANRecordIsValid(HANRecord hRecord,
+                        KBoolean* pIsValid);  // the faults are its conformance test results
 KResult ANRecordGetLength(HANRecord hRecord, KInt32* pValue);
 KResult ANRecordGetIdc(HANRecord hRecord, KInt32* pValue);  // -1: none
 KResult ANRecordSetIdc(HANRecord hRecord, KInt32 value);    // in the transaction's contents, too

@@ -4,7 +4,7 @@
 
 #include "core/base/KStringOperations.h"
 #include "core/object/KError.h"
-#include "standards/ansinist/ANRecord.h"
+#include "standards/ansinist/ANType1Record.h"
 
 namespace {
 
@@ -17,11 +17,20 @@ constexpr ANFieldRange imageFields[] = {{an20, an40, 200, 998}, {an50, an52, 200
 constexpr ANFieldRange testingFields[] = {
     {an30, an30, 3, 5}, {an30, an30, 13, 998}, {an40, an40, 200, 998}, {an50, an52, 200, 900}};
 
+constexpr ANFieldTable noFields;
+
 using enum ANRecordDataType;
 constexpr ANRecordTable tables[] = {
-    {1, an20, u"Transaction information", "itl:PackageInformationRecord", Ascii, ANRecordTypeOf},
-    {2, an20, u"User-defined descriptive text", "itl:PackageDescriptiveTextRecord", Ascii, ANRecordTypeOf,
-     textFields},
+    {1,
+     an20,
+     u"Transaction information",
+     "itl:PackageInformationRecord",
+     Ascii,
+     ANType1RecordTypeOf,
+     {},
+     &anType1Fields},
+    {2, an20, u"User-defined descriptive text", "itl:PackageDescriptiveTextRecord", Ascii,
+     ANType2RecordTypeOf, textFields, &noFields},
     {3, an20, u"Low-resolution grayscale fingerprint image", nullptr, Binary, ANRecordTypeOf},
     {4, an20, u"High-resolution grayscale fingerprint image", "itl:PackageHighResolutionGrayscaleImageRecord",
      Binary, ANRecordTypeOf},
@@ -89,6 +98,29 @@ bool ANRecordTable::IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) c
   });
 }
 
+const ANFieldInfo* ANRecordTable::FindField(KInt32 fieldNumber) const {
+  if (table)
+    for (const ANFieldInfo& info : table->fields)
+      if (info.number == fieldNumber) return &info;
+  return nullptr;
+}
+const ANFieldInfo* ANRecordTable::FindField(const ANLayout& layout) const {
+  if (table)
+    for (const ANFieldInfo& info : table->fields)
+      if (info.layout == &layout) return &info;
+  return nullptr;
+}
+bool ANRecordTable::IsStandardField(KVersion inVersion, KInt32 fieldNumber) const {
+  if (fieldNumber <= 2) return true;
+  if (fieldNumber == anDataField) return dataType != Ascii;
+  const ANFieldInfo* const info = FindField(fieldNumber);
+  return info && inVersion >= info->since;
+}
+
+bool ANRecordTable::IsBinaryInVersion(KVersion inVersion) const {
+  return inVersion <= an40 ? number >= 3 && number <= 7 : number == 4 || number == 7;
+}
+
 KResult ANRecordTypeGetTypeCount(KInt32* pValue) {
   K_NOT_NULL(pValue);
   *pValue = typeCount;
@@ -150,4 +182,32 @@ KResult ANRecordTypeGetMaxFieldNumber(HANRecordType hRecordType, KVersion versio
     return KErrorReportW(keArgument, u"Version is less than possible version for record");
   *pValue = hRecordType->GetMaxFieldNumber(version);
   return 0;
+}
+
+static KResult CheckFieldNumber(HANRecordType hRecordType, KInt32 fieldNumber) {
+  K_NOT_NULL(hRecordType);
+  K_ARGUMENT(fieldNumber >= 1, fieldNumber, keArgumentOutOfRange, "is less than one");
+  return 0;
+}
+KResult ANRecordTypeIsFieldAllowed(HANRecordType hRecordType, KVersion version, KInt32 fieldNumber,
+                                   KBoolean* pValue) {
+  K_TRY(CheckFieldNumber(hRecordType, fieldNumber));
+  K_NOT_NULL(pValue);
+  *pValue = version >= hRecordType->version && fieldNumber <= hRecordType->GetMaxFieldNumber(version) &&
+            (hRecordType->IsUserDefinedField(version, fieldNumber) ||
+             hRecordType->IsStandardField(version, fieldNumber));
+  return 0;
+}
+KResult ANRecordTypeIsStandardField(HANRecordType hRecordType, KVersion version, KInt32 fieldNumber,
+                                    KBoolean* pValue) {
+  K_TRY(CheckFieldNumber(hRecordType, fieldNumber));
+  K_NOT_NULL(pValue);
+  *pValue = false;
+  if (version < hRecordType->version) return 0;
+  if (fieldNumber > hRecordType->GetMaxFieldNumber(version))
+    return KErrorReportW(keArgumentOutOfRange,
+                         u"fieldNumber is greater than maximal allowed value for record version");
+  if (hRecordType->IsUserDefinedField(version, fieldNumber)) return 0;
+  *pValue = hRecordType->IsStandardField(version, fieldNumber);
+  return *pValue ? KResult(0) : KErrorReportW(keArgument, u"Unknown fieldNumber specified");
 }

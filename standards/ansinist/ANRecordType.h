@@ -12,6 +12,19 @@ struct ANFieldRange {
   KInt32 low, high;
 };
 
+struct ANLayout;
+
+struct ANFieldInfo {  // a field that the standard defines
+  KInt32 number;
+  KVersion since;
+  const KWChar *code, *name;
+  bool isMandatory = false;
+  const ANLayout* layout = nullptr;
+};
+struct ANFieldTable {  // of a type, in ascending order; LEN, IDC or VER, and the data are in all
+  std::span<const ANFieldInfo> fields;
+};
+
 struct ANRecordTable {
   KInt32 number = 0;
   KVersion version;  // the first one that has the type
@@ -20,9 +33,14 @@ struct ANRecordTable {
   ANRecordDataType dataType = ANRecordDataType::Binary;
   KTypeOfProc recordTypeOf = nullptr;  // of the objects that are its records
   std::span<const ANFieldRange> userDefinedFields = {};
+  const ANFieldTable* table = nullptr;  // NULL: there are records of the type at level Minimal only
 
   KInt32 GetMaxFieldNumber(KVersion inVersion) const;
   bool IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) const;
+  bool IsStandardField(KVersion inVersion, KInt32 fieldNumber) const;
+  bool IsBinaryInVersion(KVersion inVersion) const;  // and depends on the transaction's resolutions
+  const ANFieldInfo* FindField(KInt32 fieldNumber) const;
+  const ANFieldInfo* FindField(const ANLayout& layout) const;
 };
 
 struct ANRecordType final : KObject, ANRecordTable {};
@@ -46,3 +64,10 @@ KResult ANRecordTypeGetNumber(HANRecordType hRecordType, KInt32* pValue);
 KResult ANRecordTypeGetName(HANRecordType hRecordType, HKString* phValue);
 KResult ANRecordTypeGetDataType(HANRecordType hRecordType, ANRecordDataType* pValue);
 KResult ANRecordTypeGetMaxFieldNumber(HANRecordType hRecordType, KVersion version, KInt32* pValue);
+
+// Whether the field may stand in a record of that version, and whether the standard defines it there. At
+// level Minimal only the users' own fields are known of most types.
+KResult ANRecordTypeIsFieldAllowed(HANRecordType hRecordType, KVersion version, KInt32 fieldNumber,
+                                   KBoolean* pValue);
+KResult ANRecordTypeIsStandardField(HANRecordType hRecordType, KVersion version, KInt32 fieldNumber,
+                                    KBoolean* pValue);

@@ -137,6 +137,18 @@ KResult ANSubFieldInsertItemCore(HANSubField hSubField, KInt32 index, const KTex
   K_TRY(Grow(*hSubField, LengthOf(item)));
   return hSubField->items.Insert(index, item);
 }
+KResult ANSubFieldExchangeItems(HANSubField hSubField, ANTexts& items) {
+  K_NOT_NULL(hSubField);
+  if (std::ranges::equal(hSubField->items, items)) return 0;
+  KInt64 length = 0;
+  for (const KRef<KString>& item : items) {
+    K_TRY(CheckItem(item));
+    length += LengthOf(item);
+  }
+  K_TRY(Grow(*hSubField, length - hSubField->Length()));
+  std::swap(hSubField->items, items);
+  return 0;
+}
 KResult ANSubFieldRemoveItemRangeCore(HANSubField hSubField, KInt32 index, KInt32 count) {
   K_NOT_NULL(hSubField);
   ANTexts& items = hSubField->items;

@@ -34,4 +34,5 @@ KResult ANSubFieldSetValue(HANSubField hSubField, const KText& value);
 // The same for the records' own code. Either all of a change happens, with the record's length, or none.
 KResult ANSubFieldSetItemCore(HANSubField hSubField, KInt32 index, const KText& value);
 KResult ANSubFieldInsertItemCore(HANSubField hSubField, KInt32 index, const KText& value);
+KResult ANSubFieldExchangeItems(HANSubField hSubField, ANTexts& items);  // the old ones are handed back
 KResult ANSubFieldRemoveItemRangeCore(HANSubField hSubField, KInt32 index, KInt32 count);

@@ -4,6 +4,7 @@
 
 #include "core/services/lists/KCollection.h"
 #include "core/services/streams/KMemoryStream.h"
+#include "standards/ansinist/ANCheck.h"
 #include "standards/ansinist/ANContent.h"
 #include "standards/ansinist/ANTraditional.h"
 
@@ -40,6 +41,7 @@ KResult CheckOwner(HANTemplate hTemplate, const ANRecord& record) {
 
 constexpr KMember properties[] = {
     KPropertyOf<ANTemplateGetValidationLevel>(u"ValidationLevel"),
+    KPropertyOf<ANTemplateGetIsValidated>(u"IsValidated"),
     KPropertyOf<ANTemplateGetVersion, ANTemplateSetVersion>(u"Version"),
 };
 constexpr KCollectionMember collections[] = {
@@ -75,6 +77,7 @@ KResult ANTemplate::Save(HKStream hStream, KUInt32 saveFlags) {
   K_ARGUMENT(hStream, hStream, keArgumentNull, "is NULL");
   if (saveFlags & AN_COLLECT_CONFORMANCE_RESULTS)
     return KErrorReportW(keArgumentOutOfRange, u"Not supported flag is set");
+  if (validationLevel == ANValidationLevel::Standard) K_TRY(ANTemplateValidate(this, saveFlags));
   return ANTemplateWriteTraditional(this, hStream);
 }
 
@@ -126,6 +129,38 @@ KResult ANTemplateGetValidationLevel(HANTemplate hTemplate, ANValidationLevel* p
   K_GET(hTemplate, validationLevel, pValue);
 }
 KResult ANTemplateGetVersion(HANTemplate hTemplate, KVersion* pValue) { K_GET(hTemplate, version, pValue); }
+
+KResult ANTemplateGetIsValidated(HANTemplate hTemplate, KBoolean* pValue) {
+  K_GET(hTemplate, isValidated, pValue);
+}
+KResult ANTemplateIsValid(HANTemplate hTemplate, KBoolean* pIsValid) {
+  K_NOT_NULL(hTemplate);
+  if (hTemplate->validationLevel != ANValidationLevel::Standard)
+    return KErrorReportW(keNotSupported,
+                         u"ANTemplate can be validated only with validation level as standard");
+  K_NOT_NULL(pIsValid);
+  for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(record->conformanceTestResults.Clear());
+  K_TRY(ANTemplateValidate(hTemplate, AN_COLLECT_CONFORMANCE_RESULTS));
+  *pIsValid = hTemplate->isValidated;
+  return 0;
+}
+KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags) {
+  K_NOT_NULL(hTemplate);
+  const auto& records = hTemplate->records;
+  hTemplate->isValidated = false;
+  if (records.count == 0) return KErrorReportW(keInvalidOperation, u"ANTemplate has only one record");
+  if (records.count == 1)
+    K_TRY((ANCheck{records[0], flags}.Report(anContentField, -1, u"ANTemplate has only one record",
+                                             bctConsistency, keInvalidOperation)));
+  for (const KRef<ANRecord>& record : records)
+    if (record->validationLevel == ANValidationLevel::Standard) {
+      const KResult result = ANCheck{record, flags}.Run();
+      if (!(flags & AN_MARK_NOT_VALIDATED)) K_TRY(result);
+    }
+  hTemplate->isValidated =
+      std::ranges::all_of(records, [](const auto& record) { return record->isValidated; });
+  return 0;
+}
 KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version) {
   K_NOT_NULL(hTemplate);
   if (version == hTemplate->version) return 0;
@@ -135,7 +170,10 @@ KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version) {
   KResult result = 0;
   for (const KRef<ANRecord>& record : hTemplate->records)
     KKeepFirst(result, ANRecordChangeVersion(record, version));
-  return result;
+  if (result < 0 || hTemplate->validationLevel != ANValidationLevel::Standard) return result;
+  KBoolean isValid;
+  K_TRY(ANTemplateIsValid(hTemplate, &isValid));
+  return isValid ? KResult(0) : KErrorReportW(keFailed, u"ANTemplate is invalid in new version!");
 }
 
 KResult ANTemplateGetRecordCount(HANTemplate hTemplate, KInt32* pValue) {
@@ -162,6 +200,7 @@ KResult ANTemplateRemoveRecordAt(HANTemplate hTemplate, KInt32 index) {
     return KErrorReportW(keInvalidOperation, u"First record of the ANTemplate can not be removed");
   K_INDEX(index, records.count);
   K_TRY(ANContentRemove(records[0], index, 1));
+  hTemplate->isValidated = false;
   return records.Leave(index, 1);
 }
 KResult ANTemplateClearRecords(HANTemplate hTemplate) {
@@ -169,6 +208,7 @@ KResult ANTemplateClearRecords(HANTemplate hTemplate) {
   auto& records = hTemplate->records;
   if (records.count <= 1) return 0;
   K_TRY(ANContentRemove(records[0], 1, records.count - 1));
+  hTemplate->isValidated = false;
   return records.Leave(1, records.count - 1);
 }
 
@@ -205,6 +245,7 @@ KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean u
   if (updateCnt && index > 0) K_TRY(ANContentAdd(records[0], hRecord));
   K_TRY(records.Join(hTemplate, index, hRecord));
   if (updateCnt && index == 0) K_TRY(ANContentRewrite(hTemplate));
+  hTemplate->isValidated = false;
   if (pIndex) *pIndex = index;
   return 0;
 }

@@ -15,6 +15,7 @@ K_ENUM(ANEncodingType, "ANET", Traditional = 0, NiemXml = 1);
 struct ANTemplate final : KObject {
   ANValidationLevel validationLevel = ANValidationLevel::Minimal;
   KVersion version;
+  KBoolean isValidated = false;
   BdifChildren<ANRecord> records;
 
   KResult Close() override;
@@ -38,6 +39,9 @@ KResult ANTemplateIsVersionSupported(KVersion version, KBoolean* pValue);
 
 KResult ANTemplateGetValidationLevel(HANTemplate hTemplate, ANValidationLevel* pValue);
 KResult ANTemplateGetVersion(HANTemplate hTemplate, KVersion* pValue);
+KResult ANTemplateGetIsValidated(HANTemplate hTemplate, KBoolean* pValue);
+KResult ANTemplateIsValid(HANTemplate hTemplate, KBoolean* pIsValid);
+KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags);  // at level Standard, before it is saved
 KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version);  // of all its records
 
 KResult ANTemplateGetRecordCount(HANTemplate hTemplate, KInt32* pValue);

@@ -301,8 +301,8 @@ KResult TransactionReader::ReadRecord(const ANContentEntry& entry, bool* pIsStop
   KRef<ANRecord> record;
   K_TRY(ANRecordTypeGetTypeByNumber(entry.type, type.Out()));
   if (!type) return KErrorReportW(keNotSupported, u"ANSI/NIST file contains NOT supported record");
-  K_TRY(ANRecordCreate(type, hTemplate->version, -1, hTemplate->validationLevel, flags | hTemplate->flags,
-                       record.Out()));
+  K_TRY(ANRecordCreate(type, hTemplate->version, -1, hTemplate->validationLevel, false,
+                       flags | hTemplate->flags, record.Out()));
   RecordReader reader{hReader, record, flags, entry.idc};
   const KResult result = reader.Read();
   const auto& results = record->conformanceTestResults;
@@ -325,7 +325,10 @@ KResult TransactionReader::Read() {
   }
   const HANField hContent = hType1Record->Find(anContentField);
   if (!hContent || hContent->subFields.count != hTemplate->records.count) K_TRY(ANContentRewrite(hTemplate));
-  return isStopped ? KResult(0) : CheckEnd();
+  if (isStopped) return 0;
+  K_TRY(CheckEnd());
+  return hTemplate->validationLevel == ANValidationLevel::Standard ? ANTemplateValidate(hTemplate, flags)
+                                                                   : KResult(0);
 }
 
 KResult TransactionReader::CheckEnd() const {

@@ -118,4 +118,15 @@ TEST(ANRecordTypeTest, KnowsWhichTypesAndFieldsThereAre) {
   K_OK(ANRecordTypeGetType2(type.Out()));
   K_OK(ANRecordTypeGetMaxFieldNumber(type, an30, &number));
   EXPECT_EQ(number, 999);
+  KBoolean isTrue;
+  K_OK(ANRecordTypeIsFieldAllowed(type, an30, 5000, &isTrue));
+  EXPECT_FALSE(isTrue);
+  K_OK(ANRecordTypeIsFieldAllowed(type, an40, 5000, &isTrue));
+  EXPECT_TRUE(isTrue);
+  K_OK(ANRecordTypeIsStandardField(type, an40, 5000, &isTrue));
+  EXPECT_FALSE(isTrue);
+  K_OK(ANRecordTypeGetType1(type.Out()));
+  K_OK(ANRecordTypeIsStandardField(type, an51, 18, &isTrue));
+  EXPECT_TRUE(isTrue);
+  K_FAILS("-10 Unknown fieldNumber specified", ANRecordTypeIsStandardField(type, an50, 18, &isTrue));
 }

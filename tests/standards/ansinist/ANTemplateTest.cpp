@@ -25,8 +25,8 @@ KRef<ANRecord> Record(KInt32 type, KVersion version, KInt32 idc = -1) {
   KRef<ANRecordType> recordType;
   KRef<ANRecord> record;
   EXPECT_PRED_FORMAT1(KTestSucceeded, ANRecordTypeGetTypeByNumber(type, recordType.Out()));
-  EXPECT_PRED_FORMAT1(KTestSucceeded,
-                      ANRecordCreate(recordType, version, idc, ANValidationLevel::Minimal, 0, record.Out()));
+  EXPECT_PRED_FORMAT1(KTestSucceeded, ANRecordCreate(recordType, version, idc, ANValidationLevel::Minimal,
+                                                     false, 0, record.Out()));
   EXPECT_PRED_FORMAT1(KTestSucceeded, ANRecordEndUpdate(record));
   return record;
 }

@@ -1,0 +1,23 @@
+// Holds a record at level Standard against the standard. What is wrong ends the check with an error, is kept
+// with the record, or is mended, as the flags say: the rules needn't ask.
+
+#pragma once
+
+#include "standards/ansinist/ANLayout.h"
+#include "standards/ansinist/ANRecord.h"
+
+struct ANCheck {
+  HANRecord hRecord;
+  KUInt32 flags;
+
+  bool IsMending() const { return flags & AN_NON_STRICT_READ; }
+  KResult Report(KInt32 fieldNumber, KInt32 index, const KText& message, KInt32 level = bctValue,
+                 KInt32 errorCode = keFormat) const;
+  KResult Run() const;
+
+ private:
+  KResult CheckMandatoryFields() const;
+  KResult CheckField(HANField hField) const;
+  KResult CheckSubField(const ANLayout& layout, KInt32 fieldNumber, KInt32 index,
+                        HANSubField hSubField) const;
+};

@@ -1,0 +1,11 @@
+// Dates as the traditional encoding has them: "20240105", with a time "20240105102030Z".
+
+#pragma once
+
+#include "core/object/KDateTime.h"
+
+KResult ANDateTimeParse(const KText& value, KBoolean withTime, KBoolean zoneOptional, KBoolean twoDigitYear,
+                        KDateTime* pValue);
+KResult ANDateTimeTryParse(const KText& value, KBoolean withTime, KBoolean zoneOptional,
+                           KBoolean twoDigitYear, KDateTime* pValue, KBoolean* pResult);
+KResult ANDateTimeToString(KDateTime value, KBoolean withTime, HKString* phValue);
