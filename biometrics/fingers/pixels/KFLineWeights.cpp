@@ -2,77 +2,30 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
+#include <iterator>
 #include <utility>
 
 namespace {
 
 constexpr KInt32 reach = KFLineWeights::reach, tileSize = KFLineWeights::tileSize;
 
-struct Weight {
-  KInt32 dy, dx, weight;
-};
 struct Shape {
-  double length, width;
-  KInt32 total, tileCount;
-  std::span<const Weight> at16, at32;  // given lines: the middle, then one pixel of each pair
+  KInt32 length, width;  // in points: each pixel has 101 x 101 of them
+  KInt32 tileCount;
 };
-
-constexpr Weight long16[] = {{0, 0, 9523},   {-3, -5, 64},  {-2, -5, 5968}, {-2, -4, 7120}, {-2, -3, 2896},
-                             {-2, -2, 72},   {-1, -5, 386}, {-1, -4, 3923}, {-1, -3, 8144}, {-1, -2, 8800},
-                             {-1, -1, 4645}, {-1, 0, 759},  {0, -2, 2171},  {0, -1, 6396}};
-constexpr Weight long32[] = {{0, 0, 9343},   {-4, -4, 3106}, {-4, -3, 2550}, {-3, -4, 2550}, {-3, -3, 9242},
-                             {-3, -2, 2550}, {-2, -3, 2550}, {-2, -2, 9343}, {-2, -1, 2550}, {-1, -2, 2550},
-                             {-1, -1, 9343}, {-1, 0, 2550},  {0, -1, 2550}};
-constexpr Weight short16[] = {{0, 0, 5577}, {-1, -2, 4230}, {-1, -1, 1917}, {0, -2, 284}, {0, -1, 3658}};
-constexpr Weight short32[] = {{0, 0, 5993},   {-2, -2, 1288}, {-2, -1, 650}, {-1, -2, 650},
-                              {-1, -1, 5993}, {-1, 0, 650},   {0, -1, 650}};
-
-constexpr Shape longShape{11, 1, 112211, 4, long16, long32}, shortShape{5, 0.5, 25755, 2, short16, short32};
+constexpr Shape longShape{1111, 101, 4}, shortShape{505, 51, 2};
 
 using Grid = KInt32[2 * reach + 1][2 * reach + 1];  // around the middle
 
-// How many of the 101 x 101 points of a pixel lie inside the rectangle.
-KInt32 CountPoints(const Shape& shape, KInt32 dx, KInt32 dy, double cosine, double sine) {
-  constexpr KInt32 points = 101;
-  KInt32 count = 0;
-  for (KInt32 row = 0; row < points; row++) {
-    const double y = dy + (row - points / 2) / double(points);
-    double low = dx - 0.5, high = dx + 0.5;  // of the points within the rectangle's sides
-    const auto keepWithin = [&](double slope, double offset, double reachOfSide) {
-      if (std::fabs(slope) < 1e-9) {
-        if (std::fabs(offset) > reachOfSide) high = low - 1;
-        return;
-      }
-      const double a = (-reachOfSide - offset) / slope, b = (reachOfSide - offset) / slope;
-      low = std::max(low, std::min(a, b));
-      high = std::min(high, std::max(a, b));
-    };
-    keepWithin(cosine, y * sine, shape.length / 2);
-    keepWithin(-sine, y * cosine, shape.width / 2);
-    const double first = std::ceil((low - dx) * points + points / 2),
-                 last = (high - dx) * points + points / 2;
-    if (first <= last) count += KInt32(std::floor(last) - first) + 1;
-  }
-  return count;
-}
-
-// Lines up to 45 degrees; those beyond are their mirror images.
+// The weight of a pixel is the number of the rectangle's points that fall into it.
 void Draw(const Shape& shape, KInt32 direction, Grid& weights) {
+  constexpr double pixelLength = 101, middle = reach + 0.5;
+  const double angle = direction * M_PI / 128, dx = std::cos(angle) / pixelLength,
+               dy = std::sin(angle) / pixelLength;
   std::fill_n(&weights[0][0], sizeof weights / sizeof(KInt32), 0);
-  if (direction == 16 || direction == 32) {
-    for (const Weight& w : direction == 16 ? shape.at16 : shape.at32)
-      weights[reach + w.dy][reach + w.dx] = weights[reach - w.dy][reach - w.dx] = w.weight;
-    return;
-  }
-  const double cosine = std::cos(direction * M_PI / 128), sine = std::sin(direction * M_PI / 128);
-  KInt32 points = 0, rest = shape.total;
-  for (KInt32 y = -reach; y <= reach; y++)
-    for (KInt32 x = -reach; x <= reach; x++)
-      points += weights[reach + y][reach + x] = CountPoints(shape, x, y, cosine, sine);
-  for (auto& row : weights)
-    for (KInt32& weight : row) rest -= weight = KInt32((KInt64(weight) * shape.total + points / 2) / points);
-  weights[reach][reach] += rest;
+  for (KInt32 along = -(shape.length / 2); along <= shape.length / 2; along++)
+    for (KInt32 across = -(shape.width / 2); across <= shape.width / 2; across++)
+      weights[KInt32(middle + along * dy + across * dx)][KInt32(middle + along * dx - across * dy)]++;
 }
 
 // Moves the weights from the grid into `count` tiles. False, with the grid as it was: they don't fit. A tile
@@ -102,9 +55,9 @@ bool CutIntoTiles(Grid& grid, KInt32 count, KFLineWeights::Line& line) {
 }
 
 KFLineWeights Draw(const Shape& shape) {
-  KFLineWeights result{.total = shape.total, .tileCount = shape.tileCount, .lines = {}};
+  KFLineWeights result{.total = shape.length * shape.width, .tileCount = shape.tileCount, .lines = {}};
   for (KInt32 direction = 0; direction <= 32; direction++) {
-    Grid weights;
+    Grid weights;  // lines beyond 45 degrees are mirror images
     Draw(shape, direction, weights);
     const auto put = [&](KInt32 to, auto weightAt) {
       KFLineWeights::Line& line = result.lines[to & 127];

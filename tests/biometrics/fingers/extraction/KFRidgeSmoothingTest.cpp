@@ -49,6 +49,7 @@ TEST(KFRidgeSmoothingTest, LinesHaveTheirTotalAndLieInTheirDirection) {
     }
   EXPECT_EQ(WeightAt(KFLongLineWeights(), 0, -5, 0), 10201);
   EXPECT_EQ(WeightAt(KFLongLineWeights(), 64, 0, 5), 10201);
+  EXPECT_EQ(WeightAt(KFLongLineWeights(), 8, -5, -1), 8857);
   EXPECT_EQ(WeightAt(KFLongLineWeights(), 16, -5, -2), 5968);
   EXPECT_EQ(WeightAt(KFLongLineWeights(), 112, -5, 2), 5968);
   EXPECT_EQ(WeightAt(KFShortLineWeights(), 16, 0, 0), 5577);
