@@ -12,7 +12,7 @@ KResult KImageDilateBits(KInt32 width, KInt32 height, KUInt8* pSrc, KUInt8* pDst
   const KSizeType size = KSizeType(width) * KSizeType(height);
   const KUInt8* pSource = pSrc;
   KRef<KBuffer> copy;
-  if (!pDst) {
+  if (!pDst || pDst == pSrc) {
     K_TRY(KBufferCreate(size, copy.Out()));
     pSource = std::copy_n(pSrc, size, static_cast<KUInt8*>(copy->ptr)) - size;
     pDst = pSrc;

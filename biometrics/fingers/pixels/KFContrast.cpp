@@ -1,7 +1,6 @@
 #include "biometrics/fingers/pixels/KFContrast.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/base/KVectorised.h"
 
@@ -24,7 +23,7 @@ KResult KFBoxMean(KFPart image, KInt32 radius, KFMeans means) {
   KFWindowRows rows;
   K_TRY(rows.Init(image, radius, means));
   const auto rowAt = [&](KInt32 y) { return image[y]; };
-  for (KInt32 y = 0; y < image.Height(); y++) std::memcpy(image[y], rows.NextMeans(rowAt), image.Width());
+  for (KInt32 y = 0; y < image.Height(); y++) std::copy_n(rows.NextMeans(rowAt), image.Width(), image[y]);
   return 0;
 }
 
