@@ -1,3 +1,4 @@
+#include "standards/ansinist/ANAnnotation.h"
 #include "standards/ansinist/ANDateTime.h"
 #include "standards/ansinist/ANFrictionRidge.h"
 #include "tests/KTest.h"
@@ -54,4 +55,31 @@ TEST(ANFrictionRidgeTest, CodesDependOnTheVersion) {
   EXPECT_FALSE(ANFIsPositionValidForImpressionType(41, 21));
   EXPECT_FALSE(ANFIsPositionValidForImpressionType(0, 21));
   EXPECT_TRUE(ANFIsPositionValidForImpressionType(10, 86));
+}
+
+TEST(ANAnnotationTest, LayoutsReadWhatTheyWrite) {
+  ANAnnotation annotation, again;
+  K_OK(ANDateTimeParse("20240105102030Z", true, false, false, &annotation.gmt));
+  K_OK(KStringCreate(std::string(65, 'x'), annotation.processingAlgorithmName.Out()));
+  K_OK(KStringCreate(u"owner", annotation.algorithmOwner.Out()));
+  EXPECT_TRUE(anAnnotations.faultOf(&annotation, an51));  // nothing is described
+  K_OK(KStringCreate(u"sharpened", annotation.processDescription.Out()));
+  EXPECT_FALSE(anAnnotations.faultOf(&annotation, an51));
+  EXPECT_TRUE(anAnnotations.faultOf(&annotation, an50));  // the name is too long
+  ANTexts texts;
+  K_OK(anAnnotations.Write(&annotation, &texts));
+  ASSERT_EQ(texts.count, 4);
+  EXPECT_EQ(KTestText(texts[0]), "20240105102030Z");
+  anAnnotations.Read(texts, &again);
+  EXPECT_EQ(again, annotation);
+
+  const std::pair<const char*, bool> identifiers[] = {{"M123456789012", true},
+                                                      {"M12345678901", false},
+                                                      {"X123456789012", false},
+                                                      {"M12345678901\x02", false}};
+  for (const auto& [text, isValid] : identifiers) {
+    KBoolean result;
+    K_OK(ANRecordIsValidDeviceUniqueIdentifier(text, 14, an50, &result));
+    EXPECT_EQ(bool(result), isValid) << text;
+  }
 }
