@@ -207,6 +207,18 @@ TEST(KFExtractionTaskTest, MakesTemplatesForCards) {
   EXPECT_EQ(static_cast<HKFrictionRidge>(HKBiometric(child))->image.Get()->width,
             KUInt32(attributes.boundingRect.width));
 
+  // A finger that was cut out of a slap, and keeps its place there.
+  const KRef<KFinger> slap = NewFinger(image), part = NewFinger(image);
+  KRef<KFAttributes> place;
+  K_OK(KFAttributesCreateInternal(slap->impressionType, slap->position, place.Out()));
+  K_OK(KFrictionRidgeAddObject(slap, place));
+  place->boundingRect = {100, 50, 700, 600};
+  K_OK(KBiometricAttributesSetChild(place, part, true));
+  ASSERT_EQ(Extract(part, params), "");
+  EXPECT_TRUE(AttributesOf(part)->record);
+  EXPECT_EQ(place->boundingRect.x, 100 + attributes.boundingRect.x);
+  EXPECT_EQ(part->image.Get()->width, KUInt32(place->boundingRect.width));
+
   // A template without its image.
   const KRef<KFinger> bare = NewFinger(nullptr);
   KRef<KFAttributes> own;
