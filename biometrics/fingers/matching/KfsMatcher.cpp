@@ -1,5 +1,8 @@
 #include "biometrics/fingers/matching/KfsMatcher.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "biometrics/model/KFTemplate.h"
 #include "core/object/KError.h"
 #include "core/object/KProperty.h"
@@ -48,22 +51,52 @@ KInt32 Fuse(KInt64 sum, KInt32 count) {
   return KInt32((sum * FusionWeight(count) + KInt64(count) * 1000) / (KInt64(count) * 2000));
 }
 
-struct Best {
+struct Best {  // of what a probe record was held against
   KInt32 score = 0, index = -1;
-  bool isCompared = false;
+  KInt32 candidateCount = 0;
+  KInt32 probeFinger = 0, galleryFinger = 0;
+
+  // The best of many looks good by chance, unless it is a match by itself.
+  KInt32 Evidence() const {
+    constexpr KInt32 match = 48;
+    if (score >= match || candidateCount < 2) return score;
+    return std::max(0, score - KInt32(std::lround(10 * std::log10(candidateCount))));
+  }
 };
+
+// Records of one position are of one finger; those without one may each be of another.
+KInt32 FingerOf(KFPosition position, KInt32 index) {
+  return position != KFPosition::Unknown ? KInt32(position) : -1 - index;
+}
+
+// Each finger counts once, with its best score: its other impressions tell nothing new.
+KInt32 FuseFingers(const KListOf<Best>& bests, KInt32 Best::*finger) {
+  KInt64 sum = 0;
+  KInt32 count = 0;
+  for (const Best& best : bests) {
+    const auto isBetter = [&](const Best& other) {
+      return other.*finger == best.*finger &&
+             (other.score > best.score || (other.score == best.score && &other < &best));
+    };
+    if (best.index < 0 || std::any_of(bests.begin(), bests.end(), isBetter)) continue;
+    sum += best.Evidence();
+    count++;
+  }
+  return count > 0 ? Fuse(sum, count) : 0;
+}
 
 KResult FindBest(KfsMatcher& matcher, const KfsMatcher::Probe& probe, const KListOf<StoredRecord>& records,
                  KfsmMatchingDetails::Entry* pEntry, Best* pBest) {
   for (KInt32 i = 0; i < records.count; i++) {
     if (!MayBeOneFinger(probe.position, records[i].position)) continue;
-    pBest->isCompared = true;
+    pBest->candidateCount++;
     KInt32 score;
     K_TRY(KfmIdentifyNext(probe.matcher, records[i].data, records[i].size,
                           pEntry ? &matcher.scratch : nullptr, &score));
     if (score <= pBest->score) continue;
     pBest->score = score;
     pBest->index = i;
+    pBest->galleryFinger = FingerOf(records[i].position, i);
     if (pEntry) *pEntry = {score, i, matcher.scratch};
   }
   return 0;
@@ -179,12 +212,14 @@ KResult KfsmIdentifyNext(HKfsMatcher hMatcher, const void* pGallery, KSizeType g
     K_TRY(pDetails->entries.Clear());
     for (KInt32 i = 0; i < probes.count; i++) K_TRY(pDetails->entries.Add({}));
   }
+  KListOf<Best> bests;
   KInt64 sum = 0;
   KInt32 comparedCount = 0;
   for (KInt32 i = 0; i < probes.count; i++) {
-    Best best;
+    Best best{.probeFinger = FingerOf(probes[i].position, i)};
     K_TRY(FindBest(*hMatcher, probes[i], records, pDetails ? &pDetails->entries[i] : nullptr, &best));
-    if (!best.isCompared) continue;
+    if (best.candidateCount == 0) continue;
+    K_TRY(bests.Add(best));
     sum += best.score;
     comparedCount++;
     if (comparedCount == hMatcher->minMatchedFingerCount &&
@@ -193,7 +228,10 @@ KResult KfsmIdentifyNext(HKfsMatcher hMatcher, const void* pGallery, KSizeType g
       break;
     }
   }
-  const KInt32 score = probes.count > 0 ? Fuse(sum, probes.count) : 0;
+  KInt32 score = probes.count > 0 ? Fuse(sum, probes.count) : 0;
+  if (probes.count > 1)
+    for (const auto finger : {&Best::probeFinger, &Best::galleryFinger})
+      score = std::min(score, FuseFingers(bests, finger));
   *pScore = score < hMatcher->matchingThreshold ? 0 : score;
   if (pDetails) pDetails->score = *pScore;
   return 0;

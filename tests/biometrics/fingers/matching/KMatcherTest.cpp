@@ -11,7 +11,7 @@ KInt32 Verify(HKMatcher hMatcher, const KBuffer& a, const KBuffer& b) {
   return score;
 }
 
-KRef<KBuffer> Pack(std::initializer_list<KRef<KBuffer>> records) {
+KRef<KBuffer> Pack(const std::vector<KRef<KBuffer>>& records) {
   const void* pointers[10];
   KSizeType sizes[10], size;
   KInt32 count = 0;
@@ -53,6 +53,38 @@ TEST(KMatcherTest, VerifiesRecordsAndContainers) {
   EXPECT_EQ(details->score, score);
   ASSERT_EQ(details->fingers.entries.count, 1);
   EXPECT_GT(details->fingers.entries[0].details.parts[0].pairCount, 10);
+}
+
+TEST(KMatcherTest, ImpressionsOfOneFingerAreNoSeveralFingers) {
+  const KDrawnFinger finger = KDrawFinger(1);
+  KRef<KMatcher> matcher;
+  K_OK(KMCreate(matcher.Out()));
+  for (const KFPosition position : {KFPosition::Unknown, KFPosition::RightIndex}) {
+    const KRef<KBuffer> first = KFTestExtract(finger, 1, position),
+                        second = KFTestExtract(finger, 2, position),
+                        third = KFTestExtract(finger, 3, position);
+    const KInt32 score = std::max(Verify(matcher, *first, *third), Verify(matcher, *second, *third));
+    EXPECT_EQ(Verify(matcher, *Pack({first, second, first, second}), *third), score);
+    EXPECT_EQ(Verify(matcher, *third, *Pack({first, second, first, second})), score);
+  }
+  const KRef<KBuffer> thumb = KFTestExtract(finger, 1, KFPosition::RightThumb),
+                      index = KFTestExtract(finger, 1, KFPosition::RightIndex);
+  EXPECT_EQ(Verify(matcher, *Pack({thumb, index}), *KFTestExtract(finger, 2)),
+            Verify(matcher, *thumb, *KFTestExtract(finger, 2)));
+}
+
+TEST(KMatcherTest, StrangersDoNotMatchByManyFingers) {
+  std::vector<KRef<KBuffer>> person, again, stranger;  // without positions
+  for (KUInt64 i = 0; i < 10; i++) {
+    const KDrawnFinger finger = KDrawFinger(10 + i);
+    person.push_back(KFTestExtract(finger, 1));
+    again.push_back(KFTestExtract(finger, 2));
+    stranger.push_back(KFTestExtract(KDrawFinger(20 + i), 1));
+  }
+  KRef<KMatcher> matcher;
+  K_OK(KMCreate(matcher.Out()));
+  EXPECT_EQ(Verify(matcher, *Pack(person), *Pack(stranger)), 0);
+  EXPECT_GT(Verify(matcher, *Pack(person), *Pack(again)), 1000);
 }
 
 TEST(KMatcherTest, AChangedFactorCountsInTheNextVerification) {
