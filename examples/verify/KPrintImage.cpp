@@ -1,7 +1,5 @@
 #include "examples/verify/KPrintImage.h"
 
-#include <algorithm>
-
 #include "core/object/KError.h"
 #include "media/image/KImageFormat.h"
 #include "media/image/KImageReader.h"
@@ -41,7 +39,9 @@ KResult KPrintImageRead(const KText& fileName, HKImage* phImage, KSingle* pRefus
       !grey->resolutionIsAspectRatio && grey->horzResolution > 0 && grey->vertResolution > 0;
   const bool isUsable = isStated && CanBeOfPrint(grey->horzResolution) && CanBeOfPrint(grey->vertResolution);
   if (pRefusedResolution)
-    *pRefusedResolution = isStated && !isUsable ? std::min(grey->horzResolution, grey->vertResolution) : 0;
+    *pRefusedResolution = !isStated || isUsable                ? 0
+                          : CanBeOfPrint(grey->horzResolution) ? grey->vertResolution
+                                                               : grey->horzResolution;
   if (!isUsable) {
     grey->resolutionIsAspectRatio = false;
     K_TRY(KImageSetHorzResolution(grey, usualResolution));
