@@ -76,7 +76,8 @@ KResult MarkSpeech(Energies& energies, const KSFrameFlags& voiced, KInt32 first,
   constexpr KSingle weight = 2;  // in a block energies count twice: the least ones were chosen for that
   const KInt32 count = last - first + 1;
   if (count < 2) return 0;  // nothing changes
-  for (KInt32 i = first; i < last; i++) energies[i] *= weight;
+  for (KInt32 i = first; i < last; i++)
+    if (energies[i] > leastEnergy) energies[i] *= weight;
   energies[last] = energies[last - 1];
   KSingle quiet;
   K_TRY(GetRanked(energies.Span().subspan(KSizeType(first), KSizeType(count)), count / 10, &quiet));

@@ -2,6 +2,7 @@
 
 #include "biometrics/voices/KSPitchCandidates.h"
 #include "biometrics/voices/KSPitchTrack.h"
+#include "biometrics/voices/KSSpeechDecisions.h"
 #include "core/services/models/KDataFileManager.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "tests/biometrics/voices/Speech.h"
@@ -53,6 +54,31 @@ TEST(KSRobustVadTest, FindsSpeechBetweenSilenceAndHiss) {
   const auto later = FindSpeech(samples, 3000);
   ASSERT_EQ(later.size(), 2);
   EXPECT_NEAR(later[0].first, segments[0].first + 30, 1e-9);
+}
+
+TEST(KSRobustVadTest, FindsSpeechInDigitalSilence) {
+  Samples samples(16000);
+  Add(samples, Speak({120}, "aieuaoire", 8000, 0, 0));  // 2 seconds
+  samples.resize(48000);
+  const auto segments = FindSpeech(samples);
+  ASSERT_FALSE(segments.empty());
+  EXPECT_NEAR(segments.front().first, 2, 0.3);
+  EXPECT_NEAR(segments.back().second, 4, 0.3);
+}
+
+TEST(KSRobustVadTest, TonesAreNoVoice) {
+  constexpr KInt32 frameCount = 200, start = 100, reach = 60;
+  for (const KInt32 length : {8, 9}) {
+    KSFrameFlags voiced, blocks;
+    K_OK(voiced.SetCount(frameCount));
+    std::fill_n(&voiced[start], length, 1);
+    K_OK(KSDetectPitchBlocks(voiced, Samples(frameCount, 200), &blocks));
+    ASSERT_EQ(blocks.count, frameCount);
+    for (KInt32 i = 0; i < frameCount; i++) {
+      const bool isNear = i >= start - reach && i < start + length + reach, isTone = length == 9 && voiced[i];
+      EXPECT_EQ(blocks[i], isNear && !isTone) << length << " " << i;
+    }
+  }
 }
 
 TEST(KSRobustVadTest, FindsNothingInWhatIsNoSpeech) {
