@@ -226,36 +226,62 @@ TEST(KSSpeakerFeaturesTest, XVectorsAreThoseOfTheirWeights) {
 }
 
 TEST(KSSpeakerFeaturesTest, ResnetEmbeddingsAreThoseOfTheirWeights) {
-  const Model backEnd = BackEnd(172 * 4);
-  const KSResnet wide{Resnet(257, 37).Load(), Load(KSResnetModel16kBELoad, BackEnd(172 * 7).Payload())},
-      narrow{Resnet(129, 33).Load(), Load(KSResnetModel8kBELoad, backEnd.Payload())};
-  const KSSegment segments[] = {{2, 50}};  // 48 frames, as they are
-  const KSParamsXVExtract sound = Prepare(Speak({120}, "aei", 8000, 0, 0.05), segments);
-  KListOf<KSingle> embedding16K, embedding8K;
-  K_OK(KSResnetExtract(wide, narrow, sound, segments, &embedding16K, &embedding8K));
-  EXPECT_EQ(embedding16K.count, 0);
+  const Model backEnds[] = {BackEnd(172 * 4), BackEnd(172 * 7)};
+  const KSResnet narrow{Resnet(129, 33).Load(), Load(KSResnetModel8kBELoad, backEnds[0].Payload())},
+      wide{Resnet(257, 37).Load(), Load(KSResnetModel16kBELoad, backEnds[1].Payload())};
+  constexpr KSSegment most{2, 50};  // 48 frames, as they are
+  const struct {
+    KInt32 sampleRate;
+    std::vector<KSSegment> segments;
+    std::vector<KInt32> widths;  // of what the network sees at a time
+  } table[] = {
+      {8000, {most}, {48}},
+      {16000, {most, most, most, most, most}, {160, 80}},
+      {16000, {most, most, most, most, most, most, {2, 18}, {10, 27}}, {160, 160}},  // and 1 that is dropped
+  };
+  for (const auto& [sampleRate, segments, widths] : table) {
+    const bool isWide = sampleRate == 16000;
+    const KInt32 binCount = isWide ? 257 : 129, pooledCount = 172 * (isWide ? 7 : 4);
+    const KSParamsXVExtract sound = Prepare(Speak({120}, "aei", sampleRate, 0, 0.05), segments);
+    KListOf<KSingle> embedding16K, embedding8K;
+    K_OK(KSResnetExtract(wide, narrow, sound, segments, &embedding16K, &embedding8K));
+    EXPECT_EQ(embedding16K.count, isWide ? 129 : 0);
 
-  KRef<KBlob> input, output;
-  K_OK(KBlobCreate({1, 1, 129, 48}, input.Out()));
-  for (int t = 0; t < 48; t++) {
-    Values frame = FrameAt(sound, 2 + t);
-    for (KSizeType i = 0; i < frame.size(); i++)
-      frame[i] *= 0.5 - 0.5 * std::cos(2 * std::numbers::pi * double(i) / double(frame.size()));
-    const Values power = GetPower(frame, 129, 8000);
-    double sum = 0, squares = 0;
-    for (const double value : power) {
-      sum += std::sqrt(value);
-      squares += value;
+    std::vector<Values> spectra;
+    for (int t = 0; t < most.end; t++) {
+      Values frame = FrameAt(sound, t);
+      if (isWide) SubtractMean(frame);
+      for (KSizeType i = 0; i < frame.size(); i++)
+        frame[i] *= 0.5 - 0.5 * std::cos(2 * std::numbers::pi * double(i) / double(frame.size()));
+      Values bins = GetPower(frame, binCount, sampleRate);
+      const double deviation = std::sqrt(std::accumulate(bins.begin(), bins.end(), 0.) / binCount);
+      for (double& bin : bins) bin = std::sqrt(bin);
+      const double mean = std::accumulate(bins.begin(), bins.end(), 0.) / binCount;
+      for (double& bin : bins)
+        bin = (bin - (isWide ? 1 : 2) * mean) / ((isWide ? 1 : 1.41) * deviation + 0.00001);
+      spectra.push_back(bins);
     }
-    for (int k = 0; k < 129; k++)
-      input->data[k * 48 + t] =
-          KSingle((std::sqrt(power[k]) - 2 * sum / 129) / (1.41 * std::sqrt(squares / 129) + 0.00001));
+    KListOf<KInt32> frames;
+    K_OK(KSSelectVoicedFrames(segments, sound.frameCount, &frames));
+    Values pooled(pooledCount);
+    KInt32 start = 0, stepCount = 0;
+    for (const KInt32 width : widths) {
+      KRef<KBlob> input, output;
+      K_OK(KBlobCreate({1, 1, binCount, width}, input.Out()));
+      for (KInt32 i = 0; i < binCount * width; i++)
+        input->data[i] = KSingle(spectra[frames[start + i % width]][i / width]);
+      K_OK(KNetGetActivations(isWide ? wide.net : narrow.net, input, -1, output.Out()));
+      const KInt32 steps = output->shape[3];
+      for (KInt32 i = 0; i < pooledCount * steps; i++) pooled[i / steps] += output->data[i];
+      start += width;
+      stepCount += steps;
+    }
+    for (double& value : pooled) value /= stepCount;
+    const Model& backEnd = backEnds[isWide];
+    Values hidden = backEnd.Apply(0, pooled);
+    for (double& value : hidden) value = std::tanh(value);
+    ExpectNear(isWide ? embedding16K : embedding8K, Normalised(backEnd.Apply(2, hidden)));
   }
-  K_OK(KNetGetActivations(narrow.net, input, -1, output.Out()));
-  ASSERT_EQ(output->shape, (KBlobShape{1, 172, 4, 1}));
-  Values hidden = backEnd.Apply(0, {output->data, output->data + 172 * 4});
-  for (double& value : hidden) value = std::tanh(value);
-  ExpectNear(embedding8K, Normalised(backEnd.Apply(2, hidden)));
 }
 
 TEST(KSSpeakerFeaturesTest, VoicedFramesComeInSixteens) {
