@@ -207,8 +207,9 @@ TEST(KSSpeakerFeaturesTest, XVectorsAreThoseOfTheirWeights) {
   const auto model16K = Load(KSXVectorModel16KLoad, wide.Payload()),
              model8K = Load(KSXVectorModel8KLoad, narrow.Payload());
   const KSSegment segments[] = {{3, 20}};
-  for (const KInt32 sampleRate : {8000, 16000}) {
-    const bool isWide = sampleRate == 16000;
+  for (const KInt32 sampleRate : {11025, 22050}) {  // where 10 ms are no whole number of samples
+    const bool isWide = sampleRate == 22050;
+    const KSizeType window = isWide ? 3 : 1;
     const KSParamsXVExtract sound = Prepare(Speak({120}, "a", sampleRate, 0, 0.05), segments);
     KListOf<KSingle> xVector16K, xVector8K;
     bool hasEnough;
@@ -216,10 +217,10 @@ TEST(KSSpeakerFeaturesTest, XVectorsAreThoseOfTheirWeights) {
     ASSERT_TRUE(hasEnough);
     // Both embeddings take the window from the model for the sound's rate.
     Model withWindow = narrow;
-    if (isWide) withWindow.arrays[16] = wide.arrays[18];
-    ExpectNear(xVector8K, GetXVector(sound, withWindow, false, isWide ? 16 : 14, segments[0]));
+    if (isWide) withWindow.arrays[14 + window] = wide.arrays[16 + window];
+    ExpectNear(xVector8K, GetXVector(sound, withWindow, false, 14 + window, segments[0]));
     if (isWide)
-      ExpectNear(xVector16K, GetXVector(sound, wide, true, 18, segments[0]));
+      ExpectNear(xVector16K, GetXVector(sound, wide, true, 16 + window, segments[0]));
     else
       EXPECT_EQ(xVector16K.count, 0);
   }
