@@ -228,8 +228,9 @@ KResult KfsmIdentifyNext(HKfsMatcher hMatcher, const void* pGallery, KSizeType g
       break;
     }
   }
+  constexpr KInt32 decisive = 200;  // strangers don't get there by any number of fingers
   KInt32 score = probes.count > 0 ? Fuse(sum, probes.count) : 0;
-  if (probes.count > 1)
+  if (probes.count > 1 && score < decisive)
     for (const auto finger : {&Best::probeFinger, &Best::galleryFinger})
       score = std::min(score, FuseFingers(bests, finger));
   *pScore = score < hMatcher->matchingThreshold ? 0 : score;

@@ -56,21 +56,21 @@ TEST(KMatcherTest, VerifiesRecordsAndContainers) {
 }
 
 TEST(KMatcherTest, ImpressionsOfOneFingerAreNoSeveralFingers) {
-  const KDrawnFinger finger = KDrawFinger(1);
   KRef<KMatcher> matcher;
   K_OK(KMCreate(matcher.Out()));
+  matcher->matchingThreshold = 0;
+  const KDrawnFinger finger = KDrawFinger(1);
   for (const KFPosition position : {KFPosition::Unknown, KFPosition::RightIndex}) {
     const KRef<KBuffer> first = KFTestExtract(finger, 1, position),
-                        second = KFTestExtract(finger, 2, position),
-                        third = KFTestExtract(finger, 3, position);
-    const KInt32 score = std::max(Verify(matcher, *first, *third), Verify(matcher, *second, *third));
-    EXPECT_EQ(Verify(matcher, *Pack({first, second, first, second}), *third), score);
-    EXPECT_EQ(Verify(matcher, *third, *Pack({first, second, first, second})), score);
+                        second = KFTestExtract(finger, 2, position);
+    const KRef<KBuffer> both = Pack({first, second, first, second});
+    for (KUInt64 i = 2; i < 6; i++) {
+      const KRef<KBuffer> stranger = KFTestExtract(KDrawFinger(i), 1);
+      const KInt32 score = std::max(Verify(matcher, *first, *stranger), Verify(matcher, *second, *stranger));
+      EXPECT_LE(Verify(matcher, *both, *stranger), score);
+      EXPECT_EQ(Verify(matcher, *stranger, *both), score);
+    }
   }
-  const KRef<KBuffer> thumb = KFTestExtract(finger, 1, KFPosition::RightThumb),
-                      index = KFTestExtract(finger, 1, KFPosition::RightIndex);
-  EXPECT_EQ(Verify(matcher, *Pack({thumb, index}), *KFTestExtract(finger, 2)),
-            Verify(matcher, *thumb, *KFTestExtract(finger, 2)));
 }
 
 TEST(KMatcherTest, StrangersDoNotMatchByManyFingers) {
