@@ -1,6 +1,7 @@
 #include "standards/ansinist/ANAnnotation.h"
 #include "standards/ansinist/ANDateTime.h"
 #include "standards/ansinist/ANFrictionRidge.h"
+#include "standards/ansinist/ANImageCompression.h"
 #include "tests/KTest.h"
 
 TEST(ANVersionTest, IsFourDigits) {
@@ -82,4 +83,29 @@ TEST(ANAnnotationTest, LayoutsReadWhatTheyWrite) {
     K_OK(ANRecordIsValidDeviceUniqueIdentifier(text, 14, an50, &result));
     EXPECT_EQ(bool(result), isValid) << text;
   }
+}
+
+TEST(ANImageCompressionTest, FitsDepthsAndColorSpaces) {
+  using enum ANImageCompressionAlgorithm;
+  using Space = ANImageColorSpace;
+  struct Case {
+    ANImageCompressionAlgorithm compression;
+    KInt32 bitsPerPixel;
+    ANImageColorSpace space;
+    bool isCompatible;
+  };
+  const Case cases[] = {
+      {None, 24, Space::sRGB, true},
+      {None, 24, Space::YCC, false},
+      {WSQ_20, 8, Space::Unknown, true},
+      {WSQ_20, 8, Space::RGB, false},
+      {WSQ_20, 16, Space::Gray, false},
+      {JP2, 48, Space::sYCC, true},
+      {Vendor, 1, Space::Gray, true},
+      {Unspecified, 8, Space::Gray, false},
+      {ANImageCompressionAlgorithm(7), 8, Space::Gray, false},
+  };
+  for (const auto& [compression, bitsPerPixel, space, isCompatible] : cases)
+    EXPECT_EQ(ANImageCompressionIsCompatible(compression, bitsPerPixel, space), isCompatible)
+        << KInt32(compression) << " " << bitsPerPixel << " " << KInt32(space);
 }
