@@ -23,7 +23,7 @@ struct PartKind {
 };
 constexpr PartKind kinds[PartCount] = {
     {"KFT", u"finger KFTemplate", u"pFingersTemplate", u"fingersTemplateSize", &kfModality},
-    {"KLT", u"KLTemplate", u"pFacesTemplate", u"facesTemplateSize"},
+    {"KLT", u"KLTemplate", u"pFacesTemplate", u"facesTemplateSize", &klModality},
     {"KET", u"KETemplate", u"pIrisesTemplate", u"irisesTemplateSize"},
     {"KPT", u"palm KFTemplate", u"pPalmsTemplate", u"palmsTemplateSize", &kfModality},
     {"KST", u"KSTemplate", u"pVoicesTemplate", u"voicesTemplateSize", &ksModality},
@@ -142,6 +142,11 @@ KResult SetFingerprints(HKTemplate hTemplate, Part part, HKFTemplate hValue, con
   return KSet(hTemplate, hTemplate->parts[part], KRef<KObject>(hValue), name);
 }
 
+KResult SetPart(HKTemplate hTemplate, Part part, HKObject hValue, const KWChar* name) {
+  K_NOT_NULL(hTemplate);
+  return KSet(hTemplate, hTemplate->parts[part], KRef<KObject>(hValue), name);
+}
+
 template <class T>
 KResult GetPart(HKTemplate hTemplate, Part part, T** phValue) {
   K_NOT_NULL(hTemplate);
@@ -152,6 +157,7 @@ KResult GetPart(HKTemplate hTemplate, Part part, T** phValue) {
 
 constexpr KMember properties[] = {
     KPropertyOf<KTemplateGetFingers, KTemplateSetFingers>(u"Fingers"),
+    KPropertyOf<KTemplateGetFaces, KTemplateSetFaces>(u"Faces"),
     KPropertyOf<KTemplateGetPalms, KTemplateSetPalms>(u"Palms"),
     KPropertyOf<KTemplateGetVoices, KTemplateSetVoices>(u"Voices"),
 };
@@ -224,6 +230,12 @@ KResult KTemplateGetFingers(HKTemplate hTemplate, HKFTemplate* phValue) {
 KResult KTemplateSetFingers(HKTemplate hTemplate, HKFTemplate hValue) {
   return SetFingerprints(hTemplate, Fingers, hValue, u"Fingers");
 }
+KResult KTemplateGetFaces(HKTemplate hTemplate, HKLTemplate* phValue) {
+  return GetPart(hTemplate, Faces, phValue);
+}
+KResult KTemplateSetFaces(HKTemplate hTemplate, HKLTemplate hValue) {
+  return SetPart(hTemplate, Faces, hValue, u"Faces");
+}
 KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue) {
   return GetPart(hTemplate, Palms, phValue);
 }
@@ -234,8 +246,7 @@ KResult KTemplateGetVoices(HKTemplate hTemplate, HKSTemplate* phValue) {
   return GetPart(hTemplate, Voices, phValue);
 }
 KResult KTemplateSetVoices(HKTemplate hTemplate, HKSTemplate hValue) {
-  K_NOT_NULL(hTemplate);
-  return KSet(hTemplate, hTemplate->parts[Voices], KRef<KObject>(hValue), u"Voices");
+  return SetPart(hTemplate, Voices, hValue, u"Voices");
 }
 
 KResult KTemplateCalculateSize(KSizeType fingersTemplateSize, KSizeType facesTemplateSize,

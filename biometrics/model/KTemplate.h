@@ -3,6 +3,7 @@
 #pragma once
 
 #include "biometrics/model/KFTemplate.h"
+#include "biometrics/model/KLTemplate.h"
 #include "biometrics/model/KSTemplate.h"
 #include "core/object/KBuffer.h"
 
@@ -25,6 +26,8 @@ KResult KTemplateCreateFromBuffer(HKBuffer hBuffer, KUInt32 flags, KSizeType* pS
 // NULL is none.
 KResult KTemplateGetFingers(HKTemplate hTemplate, HKFTemplate* phValue);
 KResult KTemplateSetFingers(HKTemplate hTemplate, HKFTemplate hValue);
+KResult KTemplateGetFaces(HKTemplate hTemplate, HKLTemplate* phValue);
+KResult KTemplateSetFaces(HKTemplate hTemplate, HKLTemplate hValue);
 KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue);
 KResult KTemplateSetPalms(HKTemplate hTemplate, HKFTemplate hValue);
 KResult KTemplateGetVoices(HKTemplate hTemplate, HKSTemplate* phValue);

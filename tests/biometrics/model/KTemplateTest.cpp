@@ -161,7 +161,7 @@ TEST(KTemplateTest, PartsAreOfTheirKind) {
 }
 
 TEST(KTemplateTest, LosesNothingThatItCannotHold) {
-  const Bytes bytes = Join(identifier, {fingers, faces});
+  const Bytes bytes = Join(identifier, {fingers, irises});
   KRef<KTemplate> loaded;
   K_FAILS("-6 Operation is not supported",
           KTemplateCreateFromMemory(bytes.data(), bytes.size(), 0, nullptr, loaded.Out()));
