@@ -24,13 +24,112 @@ KResult ANCheck::Run() const {
 
 KResult ANCheck::CheckMandatoryFields() const {
   for (const ANFieldInfo& info : hRecord->recordType->table->fields) {
-    if (!info.isMandatory || hRecord->version < info.since || hRecord->Find(info.number)) continue;
-    K_TRY(IsMending()
-              ? ANRecordAddField(hRecord, info.number, nullptr)
-              : Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument));
+    if (!info.IsIn(hRecord->version)) continue;
+    const HANField hField = hRecord->Find(info.number);
+    if (info.isMandatory && !hField) {
+      K_TRY(IsMending()
+                ? ANRecordAddField(hRecord, info.number, nullptr)
+                : Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument));
+    } else if (!info.isMandatory && hField && IsMending() && hField->IsEmpty()) {
+      KInt32 index;
+      K_TRY(ANRecordGetFieldIndexByNumber(hRecord, info.number, &index));
+      K_TRY(ANRecordRemoveFieldInternal(hRecord, index));
+    }
   }
   return 0;
 }
+
+namespace {
+
+// A subfield held against the layout of its field.
+struct SubFieldCheck {
+  const ANCheck& check;
+  const ANLayout& layout;
+  KInt32 fieldNumber, index;
+  HANSubField hSubField;
+  ANContext context;
+  bool isFaulty = false;
+
+  KResult Report(const KWChar* fault);
+  KResult ReadItem(const ANItem& item, HKString hText, void* pValue, bool* pNeedsMending);
+  KResult CheckItems(void* pValue);
+  KResult CheckGroups(const ANGroup& group, const void* pOwner);
+  KResult Run();
+};
+
+KResult SubFieldCheck::Report(const KWChar* fault) {
+  KRef<KString> message;
+  isFaulty = true;
+  K_TRY(KStringFormatW(message.Out(), layout.frame, fault));
+  return check.Report(fieldNumber, index, message, bctValue, layout.errorCode);
+}
+
+// Without pNeedsMending, faults are told at once.
+KResult SubFieldCheck::ReadItem(const ANItem& item, HKString hText, void* pValue, bool* pNeedsMending) {
+  const bool isRead = item.read(hText, pValue);
+  if (isRead && (!item.suits || item.suits(pValue, context))) return 0;
+  if (!pNeedsMending || (!isRead && !KStringIsNullOrEmpty(hText)))
+    return Report(isRead ? item.badValue : item.badFormat);
+  *pNeedsMending = true;
+  return 0;
+}
+
+KResult SubFieldCheck::CheckItems(void* pValue) {
+  const bool canMend = check.IsMending() && layout.mend;
+  bool needsMending = false;
+  const KInt32 count = std::min(hSubField->items.count, KInt32(layout.items.size()));
+  for (KInt32 i = 0; i < count; i++)
+    K_TRY(
+        ReadItem(layout.items[KSizeType(i)], hSubField->items[i], pValue, canMend ? &needsMending : nullptr));
+  if (isFaulty) return 0;
+  if (canMend && (needsMending || layout.FaultOf(pValue, context))) {
+    layout.mend(pValue, context);
+    K_TRY(layout.Rewrite(pValue, hSubField));
+  }
+  const KWChar* const fault = layout.FaultOf(pValue, context);
+  return fault ? Report(fault) : KResult(0);
+}
+
+KResult SubFieldCheck::CheckGroups(const ANGroup& group, const void* pOwner) {
+  const ANTexts& texts = hSubField->items;
+  const KInt32 first = KInt32(layout.items.size()) + group.isCounted, step = KInt32(group.items.size());
+  const KInt32 count = (texts.count - first) / step;
+  const ANRange limits = group.limits ? group.limits(pOwner, context) : ANRange{};
+  if (group.isCounted) {
+    KInt32 number = 0;
+    const HKString hNumber = texts[first - 1];
+    const bool isNone = KStringIsNullOrEmpty(hNumber) && !*group.none;
+    if (!isNone && !ANReadNumber(KStringViewA(hNumber), &number)) return Report(group.badNumberFormat);
+    if (number < limits.least && !isNone) K_TRY(Report(group.tooFew ? group.tooFew : group.badNumber));
+    if (number > limits.most) K_TRY(Report(group.tooMany ? group.tooMany : group.badNumber));
+    if (number != count) return Report(group.badNumber);
+  }
+  KList values(*group.value);
+  K_TRY(KListSetCount(&values, 1));
+  for (KInt32 i = first; i < texts.count; i++)
+    K_TRY(ReadItem(group.items[KSizeType((i - first) % step)], texts[i], values.items, nullptr));
+  return 0;
+}
+
+KResult SubFieldCheck::Run() {
+  if (check.IsMending() && layout.loosen) {
+    ANTexts texts;
+    K_TRY(texts.CopyFrom(hSubField->items));
+    layout.loosen(texts, context);
+    K_TRY(ANSubFieldExchangeItems(hSubField, texts));
+  }
+  const KInt32 count = hSubField->items.count, most = KInt32(layout.items.size());
+  const ANGroup* const group = layout.group;
+  const KInt32 behind = group ? count - most - group->isCounted : 0;
+  if (group ? behind < 0 || behind % KInt32(group->items.size()) : count < layout.leastItems || count > most)
+    return Report(layout.badCount);
+  KList values(*layout.value);
+  K_TRY(KListSetCount(&values, 1));
+  K_TRY(CheckItems(values.items));
+  return group ? CheckGroups(*group, values.items) : KResult(0);
+}
+
+}  // namespace
 
 KResult ANCheck::CheckField(HANField hField) const {
   const ANRecordType& type = *hRecord->recordType;
@@ -42,42 +141,14 @@ KResult ANCheck::CheckField(HANField hField) const {
   if (type.IsUserDefinedField(version, number)) return 0;
   if (!type.IsStandardField(version, number))
     return Report(number, -1, u"Unknown field in a record for specified version", bctConsistency);
-  const ANFieldInfo* const info = type.FindField(number);
+  const ANFieldInfo* const info = type.FindField(version, number);
   if (!info || !info->layout) return 0;
   const ANLayout& layout = *info->layout;
+  const ANContext context{*hRecord, version, true};
   const auto& subFields = hField->subFields;
-  if (layout.tooMany && subFields.count > layout.limit(version)) K_TRY(Report(number, -1, layout.tooMany));
-  for (KInt32 i = 0; i < subFields.count; i++) K_TRY(CheckSubField(layout, number, i, subFields[i]));
+  if (layout.tooMany && subFields.count > layout.limit(context))
+    K_TRY(Report(number, -1, layout.tooMany, bctValue, layout.errorCode));
+  for (KInt32 i = 0; i < subFields.count; i++)
+    K_TRY((SubFieldCheck{*this, layout, number, i, subFields[i], context}.Run()));
   return 0;
-}
-
-KResult ANCheck::CheckSubField(const ANLayout& layout, KInt32 fieldNumber, KInt32 index,
-                               HANSubField hSubField) const {
-  const auto report = [&](const KWChar* fault) {
-    KRef<KString> message;
-    K_TRY(KStringFormatW(message.Out(), layout.frame, fault));
-    return Report(fieldNumber, index, message);
-  };
-  const ANTexts& texts = hSubField->items;
-  if (texts.count < layout.leastItems || texts.count > KInt32(layout.items.size()))
-    return report(layout.badCount);
-
-  KList values(*layout.value);
-  K_TRY(KListSetCount(&values, 1));
-  const bool canMend = IsMending() && layout.mend;
-  bool isWrong = false;
-  for (KInt32 i = 0; i < texts.count; i++) {
-    const ANItem& item = layout.items[KSizeType(i)];
-    if (item.read(texts[i], values.items)) continue;
-    if (!canMend || !KStringIsNullOrEmpty(texts[i])) return report(item.badFormat);
-    isWrong = true;
-  }
-  if (canMend && (isWrong || (layout.faultOf && layout.faultOf(values.items, hRecord->version)))) {
-    ANTexts mended;
-    layout.mend(values.items, hRecord->version);
-    K_TRY(layout.Write(values.items, &mended));
-    K_TRY(ANSubFieldExchangeItems(hSubField, mended));
-  }
-  const KWChar* const fault = layout.faultOf ? layout.faultOf(values.items, hRecord->version) : nullptr;
-  return fault ? report(fault) : KResult(0);
 }

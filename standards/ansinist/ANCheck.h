@@ -18,6 +18,4 @@ struct ANCheck {
  private:
   KResult CheckMandatoryFields() const;
   KResult CheckField(HANField hField) const;
-  KResult CheckSubField(const ANLayout& layout, KInt32 fieldNumber, KInt32 index,
-                        HANSubField hSubField) const;
 };

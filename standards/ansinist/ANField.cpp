@@ -36,6 +36,9 @@ constexpr KMethod constructors[] = {KMethodOf<ANFieldCreate>(u"ANFieldCreate")};
 K_OBJECT_TYPE(ANField, KObject, .constructors = constructors, .properties = properties,
               .collections = collections, .ownerTypeOf = ANRecordTypeOf)
 
+bool ANField::IsEmpty() const {
+  return subFields.count == 1 && Items().count == 1 && KStringIsNullOrEmpty(Items()[0]);
+}
 KInt64 ANField::Length() const {
   KInt64 length = KInt64(KStringViewA(header).size()) + 1;
   for (const KRef<ANSubField>& subField : subFields) length += subField->Length();

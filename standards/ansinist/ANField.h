@@ -14,6 +14,7 @@ struct ANField final : KObject {
   BdifChildren<ANSubField> subFields;
 
   ANTexts& Items() const { return subFields[0]->items; }  // of the first subfield
+  bool IsEmpty() const;                                   // of one empty item
   KInt64 Length() const;                                  // as it is written, with the separators
   KResult Grow(KInt64 growth);  // asks the record before a change: the last that can fail
   KResult Close() override;

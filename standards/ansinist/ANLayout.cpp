@@ -14,3 +14,19 @@ KResult ANLayout::Write(const void* pValue, ANTexts* pTexts) const {
     K_TRY(pTexts->SetCount(pTexts->count - 1));
   return 0;
 }
+
+KResult ANLayout::Rewrite(const void* pValue, HANSubField hSubField) const {
+  ANTexts texts;
+  K_TRY(Write(pValue, &texts));
+  if (group) {
+    K_TRY(texts.SetCount(KInt32(items.size())));
+    for (KInt32 i = texts.count; i < hSubField->items.count; i++) K_TRY(texts.Add(hSubField->items[i]));
+  }
+  return ANSubFieldExchangeItems(hSubField, texts);
+}
+
+const KWChar* ANLayout::FaultOf(const void* pValue, const ANContext& context) const {
+  for (const ANItem& item : items)
+    if (item.suits && !item.suits(pValue, context)) return item.badValue ? item.badValue : badCount;
+  return faultOf ? faultOf(pValue, context) : nullptr;
+}

@@ -1,21 +1,44 @@
 // What the subfields of a field are made of: a row an item. The same rows read a value from its texts, write
-// it, and tell what is wrong with the texts of a file:
+// it, tell what is wrong with the texts of a file, and whether a value may be set:
 //
-//   static constexpr ANItem domainItems[] = {ANItemOf<ANPlainText, &ANDomain::name>(),
-//                                            ANItemOf<ANPlainText, &ANDomain::version>()};
-//   static constexpr ANLayout domainLayout{.items = domainItems, .value = &KValueOperationsOf<ANDomain>,
-//                                          .frame = u"DOM field has {S} in Type-1 record",
-//                                          .faultOf = ANFaultOf<FaultOfDomain>};
+//   static constexpr ANItem segmentItems[] = {
+//       ANItemOf<ANNumber, &ANFSegment::position, IsFinger>(u"position format", u"position value"),
+//       ANItemOf<ANNumber, &ANFSegment::left>(u"left format")};
+//   static constexpr ANLayout segments{.items = segmentItems, .value = &KValueOperationsOf<ANFSegment>,
+//                                      .frame = u"Subfield of SEG field has invalid {S} in a record",
+//                                      .faultOf = ANFaultOf<FaultOfSegment>};
 //
-// A field's layout is its identity: each field needs its own.
+// Rules are plain functions. They take a value and, where they need it, the version or the whole context:
+//
+//   bool IsFinger(KInt32 position, KVersion version);
+//   const KWChar* FaultOfSegment(const ANFSegment& value);  // what the frame says of it, or NULL
+//
+// A field's layout is its identity: each field needs its own. Records of several types may share one.
 
 #pragma once
 
 #include "core/base/KIntegerText.h"
 #include "core/object/KMember.h"
-#include "core/object/KVersion.h"
 #include "standards/ansinist/ANDateTime.h"
-#include "standards/ansinist/ANText.h"
+#include "standards/ansinist/ANRecord.h"
+
+struct ANContext {  // what a value is held against
+  const ANRecord& record;
+  KVersion version;       // the record's, or the one that it shall have
+  bool isStored = false;  // the value stands in texts that were read; else somebody sets it
+
+  KInt32 Type() const { return record.recordType->number; }
+};
+
+template <auto rule>
+auto ANApply(auto& value, const ANContext& context) {
+  if constexpr (std::is_invocable_v<decltype(rule), decltype(value), const ANContext&>)
+    return rule(value, context);
+  else if constexpr (std::is_invocable_v<decltype(rule), decltype(value), KVersion>)
+    return rule(value, context.version);
+  else
+    return rule(value);
+}
 
 // ---- Forms: how an item's text and its value become each other. Read tells whether it can. ----
 
@@ -32,9 +55,24 @@ struct ANFilledText : ANPlainText {
   }
 };
 struct ANNumber {
-  static bool Read(HKString hText, auto& value) { return ANReadNumber(KStringViewA(hText), &value); }
+  static bool Read(HKString hText, auto& value) {
+    using T = std::remove_reference_t<decltype(value)>;
+    if constexpr (std::is_enum_v<T>)
+      return ANReadNumber(KStringViewA(hText), reinterpret_cast<std::underlying_type_t<T>*>(&value));
+    else
+      return ANReadNumber(KStringViewA(hText), &value);
+  }
   static KResult Write(auto value, HKString* phText) {
     return KInt64ToStringN(KInt64(value), nullptr, phText);
+  }
+};
+template <int digits>
+struct ANHexNumber {
+  static bool Read(HKString hText, auto& value) { return ANReadNumber(KStringViewA(hText), &value, 16); }
+  static KResult Write(auto value, HKString* phText) {
+    std::string text(digits, '0');
+    for (KSizeType i = text.size(); i-- > 0; value >>= 4) text[i] = "0123456789ABCDEF"[value & 15];
+    return KStringCreate(text, phText);
   }
 };
 template <bool withTime>
@@ -65,34 +103,73 @@ struct ANCode {
   }
 };
 
+template <class Form, auto none>  // an empty text is `none`
+struct ANMaybe {
+  static bool Read(HKString hText, auto& value) {
+    if (!KStringIsNullOrEmpty(hText)) return Form::Read(hText, value);
+    value = none;
+    return true;
+  }
+  static KResult Write(auto value, HKString* phText) {
+    return value == none ? KStringCreate(u"", phText) : Form::Write(value, phText);
+  }
+};
+
 // ---- Rows ----
 
 struct ANItem {
   bool (*read)(HKString hText, void* pValue);
   KResult (*write)(const void* pValue, HKString* phText);
-  const KWChar* badFormat;  // what the message says of a text that can't be read
+  const KWChar *badFormat,
+      *badValue;  // what the message says of a text that can't be read; that doesn't suit
+  bool (*suits)(const void* pValue, const ANContext& context);  // NULL: any that can be read does
 };
-template <class Form, auto field>
-constexpr ANItem ANItemOf(const KWChar* badFormat = nullptr) {
-  using T = member::ObjectOf<field>;
-  return {[](HKString hText, void* pValue) { return Form::Read(hText, static_cast<T*>(pValue)->*field); },
-          [](const void* pValue, HKString* phText) {
-            return Form::Write(static_cast<const T*>(pValue)->*field, phText);
-          },
-          badFormat};
+template <class Form, auto get, auto suits>
+constexpr ANItem ANItemFrom(const KWChar* badFormat, const KWChar* badValue) {
+  ANItem item{[](HKString hText, void* pValue) { return Form::Read(hText, get(pValue)); },
+              [](const void* pValue, HKString* phText) {
+                return Form::Write(std::as_const(get(const_cast<void*>(pValue))), phText);
+              },
+              badFormat, badValue ? badValue : badFormat, nullptr};
+  if constexpr (!std::is_null_pointer_v<decltype(suits)>)
+    item.suits = [](const void* pValue, const ANContext& context) {
+      return bool(ANApply<suits>(std::as_const(get(const_cast<void*>(pValue))), context));
+    };
+  return item;
 }
-template <class Form, class T>  // the value is this item
-constexpr ANItem ANOnlyItemOf(const KWChar* badFormat = nullptr) {
-  return {[](HKString hText, void* pValue) { return Form::Read(hText, *static_cast<T*>(pValue)); },
-          [](const void* pValue, HKString* phText) {
-            return Form::Write(*static_cast<const T*>(pValue), phText);
-          },
-          badFormat};
+template <class Form, auto field, auto suits = nullptr>
+constexpr ANItem ANItemOf(const KWChar* badFormat = nullptr, const KWChar* badValue = nullptr) {
+  constexpr auto get = [](void* pValue) -> auto& {
+    return static_cast<member::ObjectOf<field>*>(pValue)->*field;
+  };
+  return ANItemFrom<Form, get, suits>(badFormat, badValue);
+}
+template <class Form, class T, auto suits = nullptr>  // the value is this item
+constexpr ANItem ANOnlyItemOf(const KWChar* badFormat = nullptr, const KWChar* badValue = nullptr) {
+  constexpr auto get = [](void* pValue) -> T& { return *static_cast<T*>(pValue); };
+  return ANItemFrom<Form, get, suits>(badFormat, badValue);
 }
 
 struct ANRefusal {  // of a value that is to be set
   KInt32 code = keArgument;
   const KWChar *message = u"Value pValue points to is invalid", *param = u"pValue";
+};
+
+struct ANRange {
+  KInt32 least = 0, most = K_INT_MAX;
+};
+
+// More items behind the others, any number of times, such as the points of an outline.
+struct ANGroup {
+  std::span<const ANItem> items;
+  const KValueOperations* value;  // of what the items make up
+  bool isCounted = true;          // by a text before the first
+  const KWChar* none = u"0";      // that text, when there are none
+  ANRange (*limits)(const void* pOwner, const ANContext& context) = nullptr;  // of their number
+  const KWChar *badNumberFormat = nullptr, *tooFew = nullptr, *tooMany = nullptr;
+  const KWChar* badNumber = nullptr;  // it is not that of the items
+  const KWChar* full = nullptr;       // when inserting
+  ANRefusal refusal = {};
 };
 
 struct ANLayout {
@@ -101,32 +178,57 @@ struct ANLayout {
   const KWChar* frame;                            // of messages: {S} is what is wrong
   const KWChar* badCount = u"an invalid format";  // of items
   KInt32 leastItems = KInt32(items.size());       // empty ones behind them aren't written
-  const KWChar* (*faultOf)(const void* pValue, KVersion version) = nullptr;  // NULL: there is none
-  void (*mend)(void* pValue, KVersion version) = nullptr;                    // in lenient reading
+  const ANGroup* group = nullptr;
+  KInt32 errorCode = keFormat;  // of a fault when reading
+  const KWChar* (*faultOf)(const void* pValue, const ANContext& context) = nullptr;  // of all items together
+
+  // In lenient reading: texts that are meant well are written anew; then what doesn't suit is changed.
+  void (*loosen)(ANTexts& texts, const ANContext& context) = nullptr;
+  void (*mend)(void* pValue, const ANContext& context) = nullptr;
   ANRefusal refusal = {};
 
   // Of another version: what the value becomes, and the refusals when it can't stay or the field isn't there.
-  void (*adapt)(void* pValue, KVersion version) = nullptr;
+  void (*adapt)(void* pValue, const ANContext& context) = nullptr;
   const KWChar *notValidInVersion = nullptr, *notInVersion = nullptr;
+  KVersion (*sinceOf)(const void* pValue,
+                      const ANContext& context) = nullptr;  // the first that has the value
 
-  KInt32 (*limit)(KVersion version) = nullptr;       // of values
-  const KWChar *tooMany = nullptr, *full = nullptr;  // when reading, when inserting
+  KInt32 (*limit)(const ANContext& context) = nullptr;  // of values
+  const KWChar *tooMany = nullptr, *full = nullptr;     // when reading, when inserting
   KInt32 fullCode = keInvalidOperation;
   const KWChar* notAvailable = nullptr;  // the field, in the record's version
+  const KWChar* notSupported = nullptr;  // by the record's type; without it, it isn't available
 
   void Read(const ANTexts& texts, void* pValue) const;  // what can't be read is left
   KResult Write(const void* pValue, ANTexts* pTexts) const;
+  KResult Rewrite(const void* pValue, HANSubField hSubField) const;  // its groups stay
+  const KWChar* FaultOf(const void* pValue, const ANContext& context) const;
 };
 
-template <auto function>  // const KWChar* FaultOfDomain(const ANDomain& value, KVersion version)
-const KWChar* ANFaultOf(const void* pValue, KVersion version) {
-  const auto call = [=]<class T>(const KWChar* (*f)(const T&, KVersion)) {
-    return f(*static_cast<const T*>(pValue), version);
-  };
-  return call(function);
+// ---- Rules as layouts hold them ----
+
+namespace an {
+template <class F>
+struct ArgumentOf;
+template <class R, class T, class... A>
+struct ArgumentOf<R (*)(T&, A...)> {
+  using Type = T;
+};
+}  // namespace an
+
+template <auto function>  // const KWChar* FaultOfDomain(const ANDomain& value)
+const KWChar* ANFaultOf(const void* pValue, const ANContext& context) {
+  return ANApply<function>(*static_cast<typename an::ArgumentOf<decltype(function)>::Type*>(pValue), context);
 }
-template <auto function>  // void MendDomain(ANDomain& value, KVersion version)
-void ANMendOf(void* pValue, KVersion version) {
-  const auto call = [=]<class T>(void (*f)(T&, KVersion)) { f(*static_cast<T*>(pValue), version); };
-  call(function);
+template <auto function>  // void MendDomain(ANDomain& value)
+void ANMendOf(void* pValue, const ANContext& context) {
+  ANApply<function>(*static_cast<typename an::ArgumentOf<decltype(function)>::Type*>(pValue), context);
+}
+template <auto function>  // KVersion SinceOfCode(const ANCode& value)
+KVersion ANSinceOf(const void* pValue, const ANContext& context) {
+  return ANApply<function>(*static_cast<typename an::ArgumentOf<decltype(function)>::Type*>(pValue), context);
+}
+template <KInt32 count>
+KInt32 ANAtMost(const ANContext&) {
+  return count;
 }

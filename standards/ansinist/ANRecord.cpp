@@ -420,32 +420,53 @@ KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest
 
 // ---- Another version ----
 
-static KResult CheckFieldVersion(const ANField& field, const ANFieldInfo& info, KVersion newVersion) {
-  const ANLayout& layout = *info.layout;
-  if (newVersion < info.since)  // it will be dropped
-    return layout.notInVersion ? KErrorReportW(keInvalidOperation, layout.notInVersion) : KResult(0);
-  if (!layout.notValidInVersion) return 0;
+// Whether a field of the standard stays what it is.
+static const ANLayout* FindLayout(const ANRecord& record, KVersion version, KInt32 number) {
+  const ANFieldInfo* const info = record.recordType->FindField(version, number);
+  return info ? info->layout : nullptr;
+}
+
+static KResult CheckFieldVersion(const ANRecord& record, const ANField& field, KVersion newVersion) {
+  const ANLayout* const layout = FindLayout(record, record.version, field.number);
+  if (!layout) return 0;
+  if (!record.recordType->FindField(newVersion, *layout))  // it will be dropped
+    return layout->notInVersion ? KErrorReportW(keInvalidOperation, layout->notInVersion) : KResult(0);
+  if (!layout->notValidInVersion) return 0;
+  const ANContext context{record, newVersion};
   for (const KRef<ANSubField>& subField : field.subFields) {
-    KList values(*layout.value);
+    KList values(*layout->value);
     K_TRY(KListSetCount(&values, 1));
-    layout.Read(subField->items, values.items);
-    if (layout.adapt) layout.adapt(values.items, newVersion);
-    if (layout.faultOf(values.items, newVersion))
-      return KErrorReportW(keInvalidOperation, layout.notValidInVersion);
+    layout->Read(subField->items, values.items);
+    if (layout->adapt) layout->adapt(values.items, context);
+    if (layout->FaultOf(values.items, context))
+      return KErrorReportW(keInvalidOperation, layout->notValidInVersion);
   }
   return 0;
 }
-static KResult AdaptField(const ANField& field, const ANLayout& layout, KVersion newVersion) {
+static KResult AdaptField(const ANRecord& record, const ANField& field, const ANLayout& layout) {
   for (const KRef<ANSubField>& subField : field.subFields) {
     KList values(*layout.value);
-    ANTexts texts;
     K_TRY(KListSetCount(&values, 1));
     layout.Read(subField->items, values.items);
-    layout.adapt(values.items, newVersion);
-    K_TRY(layout.Write(values.items, &texts));
-    K_TRY(ANSubFieldExchangeItems(subField, texts));
+    layout.adapt(values.items, {record, record.version});
+    K_TRY(layout.Rewrite(values.items, subField));
   }
   return 0;
+}
+
+KVersion ANRecord::GetMinimalVersion() const {
+  KVersion minimal = recordType->version;
+  for (const KRef<ANField>& field : fields) {
+    const ANLayout* const layout = FindLayout(*this, version, field->number);
+    if (!layout || !layout->sinceOf) continue;
+    for (const KRef<ANSubField>& subField : field->subFields) {
+      KList values(*layout->value);
+      if (KListSetCount(&values, 1) < 0) continue;
+      layout->Read(subField->items, values.items);
+      minimal = std::max(minimal, layout->sinceOf(values.items, {*this, version}));
+    }
+  }
+  return minimal;
 }
 
 KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
@@ -456,11 +477,8 @@ KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
                          u"Can not change version of the ANRecord because it is not available in the "
                          u"specified version");
   if (hRecord->validationLevel != ANValidationLevel::Standard) return 0;
-  for (const KRef<ANField>& field : hRecord->fields)
-    if (const ANFieldInfo* const info = type.FindField(field->number);
-        info && info->layout && info->since <= hRecord->version)
-      K_TRY(CheckFieldVersion(*field, *info, newVersion));
-  return 0;
+  for (const KRef<ANField>& field : hRecord->fields) K_TRY(CheckFieldVersion(*hRecord, *field, newVersion));
+  return hRecord->CanChangeVersion(newVersion);
 }
 KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
   K_NOT_NULL(hRecord);
@@ -473,22 +491,25 @@ KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
     if (result >= 0) result = ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text);
   }
   const ANRecordType& type = *hRecord->recordType;
-  const auto findField = [&](KInt32 number) {  // as the old version had it: a number may be the users' own
-    const ANFieldInfo* const info = type.FindField(number);
-    const bool isStandard = info && info->since <= oldVersion;
-    return isStandard && hRecord->validationLevel == ANValidationLevel::Standard ? info : nullptr;
-  };
-  const auto isLost = [&](KInt32 number) {
-    const ANFieldInfo* const info = findField(number);
-    return number > type.GetMaxFieldNumber(newVersion) || (info && newVersion < info->since);
-  };
+  const bool isStandard = hRecord->validationLevel == ANValidationLevel::Standard;
+  const auto isLost =
+      [&](KInt32 number) {  // a number may have been the users' own, or mean another field now
+        const ANFieldInfo* const info = isStandard ? type.FindField(oldVersion, number) : nullptr;
+        const ANFieldInfo* const newInfo = type.FindField(newVersion, number);
+        return number > type.GetMaxFieldNumber(newVersion) ||
+               (info && (!newInfo || newInfo->layout != info->layout));
+      };
   for (KInt32 end = hRecord->fields.count, first = end; end > 0; end = --first) {
     while (isLost(hRecord->fields[first - 1]->number)) first--;  // LEN isn't
     KKeepFirst(result, RemoveFields(hRecord, first, end - first));
   }
-  for (const KRef<ANField>& field : hRecord->fields)
-    if (const ANFieldInfo* const info = findField(field->number); info && info->layout && info->layout->adapt)
-      KKeepFirst(result, AdaptField(*field, *info->layout, newVersion));
+  if (isStandard) {
+    for (const KRef<ANField>& field : hRecord->fields)
+      if (const ANLayout* const layout = FindLayout(*hRecord, newVersion, field->number);
+          layout && layout->adapt)
+        KKeepFirst(result, AdaptField(*hRecord, *field, *layout));
+    KKeepFirst(result, hRecord->ChangeVersion(oldVersion));
+  }
   KKeepFirst(result, ANRecordEndUpdate(hRecord));
   return result;
 }

@@ -41,7 +41,12 @@ struct ANRecord : KObject {
   void MarkChanged(KInt32 fieldNumber);
   KResult UpdateLength(KInt64 newSize);
 
+  // What no table says. After a change of the version, fields that it lacks are gone and `version` is the new
+  // one; only what has to be added or written anew is left to do.
   virtual KResult CheckConsistency(const ANCheck&) { return 0; }  // what must hold between the fields
+  virtual KResult CanChangeVersion(KVersion) { return 0; }
+  virtual KResult ChangeVersion(KVersion /* oldVersion */) { return 0; }
+  virtual KVersion GetMinimalVersion() const;  // that has all of its codes
 
   KResult Close() override;
   KResult GetOwner(HKObject* phOwner) override;

@@ -98,23 +98,28 @@ bool ANRecordTable::IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) c
   });
 }
 
-const ANFieldInfo* ANRecordTable::FindField(KInt32 fieldNumber) const {
+template <class P>
+static const ANFieldInfo* FindIn(const ANFieldTable* table, P isWanted) {
   if (table)
     for (const ANFieldInfo& info : table->fields)
-      if (info.number == fieldNumber) return &info;
+      if (isWanted(info)) return &info;
   return nullptr;
 }
-const ANFieldInfo* ANRecordTable::FindField(const ANLayout& layout) const {
-  if (table)
-    for (const ANFieldInfo& info : table->fields)
-      if (info.layout == &layout) return &info;
-  return nullptr;
+const ANFieldInfo* ANRecordTable::FindField(KVersion inVersion, KInt32 fieldNumber) const {
+  return FindIn(table,
+                [=](const ANFieldInfo& info) { return info.number == fieldNumber && info.IsIn(inVersion); });
+}
+const ANFieldInfo* ANRecordTable::FindField(KVersion inVersion, const ANLayout& layout) const {
+  return FindIn(table,
+                [&](const ANFieldInfo& info) { return info.layout == &layout && info.IsIn(inVersion); });
+}
+bool ANRecordTable::HasLayout(const ANLayout& layout) const {
+  return FindIn(table, [&](const ANFieldInfo& info) { return info.layout == &layout; });
 }
 bool ANRecordTable::IsStandardField(KVersion inVersion, KInt32 fieldNumber) const {
   if (fieldNumber <= 2) return true;
   if (fieldNumber == anDataField) return dataType != Ascii;
-  const ANFieldInfo* const info = FindField(fieldNumber);
-  return info && inVersion >= info->since;
+  return FindField(inVersion, fieldNumber);
 }
 
 bool ANRecordTable::IsBinaryInVersion(KVersion inVersion) const {

@@ -14,12 +14,15 @@ struct ANFieldRange {
 
 struct ANLayout;
 
-struct ANFieldInfo {  // a field that the standard defines
+struct ANFieldInfo {  // a field that the standard defines; its number may have meant another before
   KInt32 number;
   KVersion since;
   const KWChar *code, *name;
   bool isMandatory = false;
   const ANLayout* layout = nullptr;
+  KVersion until = an52;
+
+  bool IsIn(KVersion version) const { return version >= since && version <= until; }
 };
 struct ANFieldTable {  // of a type, in ascending order; LEN, IDC or VER, and the data are in all
   std::span<const ANFieldInfo> fields;
@@ -39,8 +42,9 @@ struct ANRecordTable {
   bool IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) const;
   bool IsStandardField(KVersion inVersion, KInt32 fieldNumber) const;
   bool IsBinaryInVersion(KVersion inVersion) const;  // and depends on the transaction's resolutions
-  const ANFieldInfo* FindField(KInt32 fieldNumber) const;
-  const ANFieldInfo* FindField(const ANLayout& layout) const;
+  const ANFieldInfo* FindField(KVersion inVersion, KInt32 fieldNumber) const;
+  const ANFieldInfo* FindField(KVersion inVersion, const ANLayout& layout) const;
+  bool HasLayout(const ANLayout& layout) const;  // in any version
 };
 
 struct ANRecordType final : KObject, ANRecordTable {};

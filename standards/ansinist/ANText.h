@@ -13,7 +13,7 @@ constexpr bool ANIsSeparator(KInt32 byte) { return byte >= anEndOfRecord && byte
 using ANTexts = KListOf<KRef<KString>>;
 
 template <class T>  // digits and nothing else; a type without a sign takes none
-bool ANReadNumber(std::string_view text, T* pValue) {
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *pValue);
+bool ANReadNumber(std::string_view text, T* pValue, int base = 10) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *pValue, base);
   return error == std::errc() && end == text.data() + text.size();
 }

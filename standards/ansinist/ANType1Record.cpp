@@ -220,7 +220,7 @@ constexpr ANLayout charsets{
     .notInVersion =
         u"Can not change version of the Type-1 record because DCS field value is not available in the "
         u"specified version",
-    .limit = [](KVersion version) { return version >= an50 ? 1 : K_INT_MAX; },
+    .limit = [](const ANContext& context) { return context.version >= an50 ? 1 : K_INT_MAX; },
     .tooMany =
         u"Character encodings (DCS) field contains more than maximal allowed subfields in Type-1 record",
     .full = u"Type-1 record already contains maximal allowed character encodings count",
@@ -245,7 +245,7 @@ constexpr ANLayout profiles{
     .badCount = u"an invalid format in",
     .faultOf = ANFaultOf<FaultOfProfile>,
     .refusal = {keArgumentOutOfRange, u"pValue is out of range", u"pValue"},
-    .limit = [](KVersion) { return 99; },
+    .limit = ANAtMost<99>,
     .tooMany =
         u"Application profile specifications (APS) field contains more than maximal allowed subfields "
         u"in Type-1 record",
@@ -283,21 +283,20 @@ constexpr KMember agencyFields[] = {KFieldOf<&ANAgencyNames::destinationAgency>(
 constexpr KMember domainFields[] = {KFieldOf<&ANDomain::name>(u"Name"),
                                     KFieldOf<&ANDomain::version>(u"Version")};
 
-#define PROPERTY(Name) KPropertyOf<ANType1RecordGet##Name, ANType1RecordSet##Name>(u"" #Name)
 constexpr KMember properties[] = {
-    PROPERTY(TransactionType),
-    PROPERTY(Date),
-    PROPERTY(Priority),
-    PROPERTY(DestinationAgency),
-    PROPERTY(OriginatingAgency),
-    PROPERTY(TransactionControl),
-    PROPERTY(TransactionControlReference),
-    PROPERTY(NativeScanningResolution),
-    PROPERTY(NominalTransmittingResolution),
-    PROPERTY(Domain),
-    PROPERTY(Gmt),
-    PROPERTY(AgencyNames),
-    PROPERTY(GeographicNameSet),
+    K_AN_PROPERTY_OF(ANType1Record, TransactionType),
+    K_AN_PROPERTY_OF(ANType1Record, Date),
+    K_AN_PROPERTY_OF(ANType1Record, Priority),
+    K_AN_PROPERTY_OF(ANType1Record, DestinationAgency),
+    K_AN_PROPERTY_OF(ANType1Record, OriginatingAgency),
+    K_AN_PROPERTY_OF(ANType1Record, TransactionControl),
+    K_AN_PROPERTY_OF(ANType1Record, TransactionControlReference),
+    K_AN_PROPERTY_OF(ANType1Record, NativeScanningResolution),
+    K_AN_PROPERTY_OF(ANType1Record, NominalTransmittingResolution),
+    K_AN_PROPERTY_OF(ANType1Record, Domain),
+    K_AN_PROPERTY_OF(ANType1Record, Gmt),
+    K_AN_PROPERTY_OF(ANType1Record, AgencyNames),
+    K_AN_PROPERTY_OF(ANType1Record, GeographicNameSet),
 };
 constexpr KCollectionMember collections[] = {
     KCollectionOf<ANType1RecordGetCharsetCount, ANType1RecordGetCharset, nullptr, nullptr,
@@ -321,39 +320,18 @@ K_OBJECT_TYPE(ANType1Record, ANAsciiRecord, .constructors = constructors, .prope
 
 // ---- Its values ----
 
-#define TEXT(Name, layout, isOptional)                                         \
-  KResult ANType1RecordGet##Name(HANType1Record hRecord, HKString* phValue) {  \
-    return ANGetText(hRecord, layout, phValue);                                \
-  }                                                                            \
-  KResult ANType1RecordSet##Name(HANType1Record hRecord, const KText& value) { \
-    return ANSetText(hRecord, layout, isOptional, value);                      \
-  }
-#define VALUE(Name, Type, layout, none, isOptional)                      \
-  KResult ANType1RecordGet##Name(HANType1Record hRecord, Type* pValue) { \
-    return ANGetValue(hRecord, layout, none, pValue);                    \
-  }                                                                      \
-  KResult ANType1RecordSet##Name(HANType1Record hRecord, Type value) {   \
-    return ANSetValue(hRecord, layout, none, isOptional, value);         \
-  }
-#define NULLABLE(Name, Type, layout)                                                          \
-  KResult ANType1RecordGet##Name(HANType1Record hRecord, Type* pValue, KBoolean* pHasValue) { \
-    return ANValues(hRecord, layout).GetOnly(pValue, pHasValue);                              \
-  }                                                                                           \
-  KResult ANType1RecordSet##Name(HANType1Record hRecord, const Type* pValue) {                \
-    return ANValues(hRecord, layout).SetOnly(pValue);                                         \
-  }
-TEXT(TransactionType, type, false)
-VALUE(Date, KDateTime, date, 0, false)
-VALUE(Priority, KInt32, priority, 0, true)
-TEXT(DestinationAgency, destination, false)
-TEXT(OriginatingAgency, origin, false)
-TEXT(TransactionControl, control, false)
-TEXT(TransactionControlReference, reference, true)
-VALUE(NativeScanningResolution, KUInt32, native, 0, false)
-VALUE(NominalTransmittingResolution, KUInt32, transmitting, 0, false)
-NULLABLE(Domain, ANDomain, domain)
-VALUE(Gmt, KDateTime, gmt, anNoMoment, true)
-NULLABLE(AgencyNames, ANAgencyNames, agencies)
+K_AN_TEXT(ANType1Record, TransactionType, type, false)
+K_AN_VALUE(ANType1Record, Date, KDateTime, date, 0, false)
+K_AN_VALUE(ANType1Record, Priority, KInt32, priority, 0, true)
+K_AN_TEXT(ANType1Record, DestinationAgency, destination, false)
+K_AN_TEXT(ANType1Record, OriginatingAgency, origin, false)
+K_AN_TEXT(ANType1Record, TransactionControl, control, false)
+K_AN_TEXT(ANType1Record, TransactionControlReference, reference, true)
+K_AN_VALUE(ANType1Record, NativeScanningResolution, KUInt32, native, 0, false)
+K_AN_VALUE(ANType1Record, NominalTransmittingResolution, KUInt32, transmitting, 0, false)
+K_AN_OPTIONAL(ANType1Record, Domain, ANDomain, domain)
+K_AN_VALUE(ANType1Record, Gmt, KDateTime, gmt, anNoMoment, true)
+K_AN_OPTIONAL(ANType1Record, AgencyNames, ANAgencyNames, agencies)
 KResult ANType1RecordGetGeographicNameSet(HANType1Record hRecord, ANCountryCodeSet* pValue) {
   return ANGetValue(hRecord, geography, ANCountryCodeSet::Unspecified, pValue);
 }

@@ -1,22 +1,31 @@
 // Typed values of a record. They are read from its texts whenever they are asked for, and written back to
 // them: the texts are the only truth.
 //
-//   K_AN_COLLECTION(ANType1Record, Charset, Charsets, ANCharset, charsetLayout)
+//   K_AN_COLLECTION(ANType13Record, Descriptor, Descriptors, ANFPositionDescriptor, descriptors)
 //
-// gives ANType1RecordGetCharsetCount, GetCharset, SetCharset, AddCharset, InsertCharset, RemoveCharsetAt and
-// ClearCharsets.
+// gives ANType13RecordGetDescriptorCount, GetDescriptor, GetDescriptors, SetDescriptor, AddDescriptor,
+// InsertDescriptor, RemoveDescriptorAt and ClearDescriptors. `Ex` behind the arguments names the adder
+// AddDescriptorEx. K_AN_PLAIN_COLLECTION takes its values themselves, not pointers to them: codes and
+// numbers.
+//
+// K_AN_GROUPS does the same for the groups of a subfield; its operations take the subfield's index first.
+// K_AN_ONLY_GROUPS is for fields of one subfield.
+//
+// A field with one value or none has K_AN_TEXT, K_AN_VALUE (a plain one) or K_AN_OPTIONAL (a record).
 
 #pragma once
 
+#include "core/services/lists/KCollection.h"
 #include "standards/ansinist/ANLayout.h"
-#include "standards/ansinist/ANRecord.h"
 
+// The subfields of a field.
 class ANValues {
  public:
   ANValues(HANRecord h, const ANLayout& l) : hRecord(h), layout(l) {}
 
   KResult GetCount(KInt32* pValue);
   KResult Get(KInt32 index, void* pValue);
+  KResult GetAll(void** parValues, KInt32* pValueCount);
   KResult Set(KInt32 index, const void* pValue);
   KResult Insert(KInt32 index, const void* pValue);
   KResult Add(const void* pValue, KInt32* pIndex);
@@ -27,51 +36,104 @@ class ANValues {
   KResult GetOnly(void* pValue, KBoolean* pHasValue);  // none: the value stays
   KResult SetOnly(const void* pValue);                 // NULL: none
 
- private:
   KResult Open();
-  KResult Check(const void* pValue) const;
-  KResult Join(HANSubField hSubField, KInt32 index);
+  KResult CheckAvailable() const;
 
   HANRecord hRecord;
   const ANLayout& layout;
-  const ANFieldInfo* info = nullptr;
+  const ANFieldInfo* info = nullptr;  // NULL: the record can't have the field
   HANField hField = nullptr;
+  KInt32 count = 0;
+
+ private:
+  KResult Check(const void* pValue) const;
+  KResult Join(HANSubField hSubField, KInt32 index);
+};
+
+// The groups behind the items of a subfield.
+class ANGroups {
+ public:
+  ANGroups(HANRecord h, const ANLayout& l, KInt32 i) : values(h, l), ownerIndex(i) {}
+
+  KResult GetCount(KInt32* pValue);
+  KResult Get(KInt32 index, void* pValue);
+  KResult GetAll(void** parValues, KInt32* pValueCount);
+  KResult Set(KInt32 index, const void* pValue);
+  KResult Insert(KInt32 index, const void* pValue);
+  KResult Add(const void* pValue, KInt32* pIndex);
+  KResult RemoveAt(KInt32 index);
+  KResult Clear();
+
+ private:
+  KResult Open();
+  KInt32 First(KInt32 index) const;  // item of a group
+  KResult Check(const void* pValue) const;
+  KResult Replace(KInt32 index, KInt32 oldCount, const void* pValue);  // NULL: with nothing
+
+  ANValues values;
+  KInt32 ownerIndex;
+  HANSubField hSubField = nullptr;
   KInt32 count = 0;
 };
 
-#define K_DECLARE_AN_COLLECTION(Owner, Item, Items, Type)                                   \
-  KResult Owner##Get##Item##Count(H##Owner hRecord, KInt32* pValue);                        \
-  KResult Owner##Get##Item(H##Owner hRecord, KInt32 index, Type* pValue);                   \
-  KResult Owner##Set##Item(H##Owner hRecord, KInt32 index, const Type* pValue);             \
-  KResult Owner##Add##Item(H##Owner hRecord, const Type* pValue, KInt32* pIndex = nullptr); \
-  KResult Owner##Insert##Item(H##Owner hRecord, KInt32 index, const Type* pValue);          \
-  KResult Owner##Remove##Item##At(H##Owner hRecord, KInt32 index);                          \
-  KResult Owner##Clear##Items(H##Owner hRecord)
-#define K_AN_COLLECTION(Owner, Item, Items, Type, layout)                           \
-  KResult Owner##Get##Item##Count(H##Owner hRecord, KInt32* pValue) {               \
-    return ANValues(hRecord, layout).GetCount(pValue);                              \
-  }                                                                                 \
-  KResult Owner##Get##Item(H##Owner hRecord, KInt32 index, Type* pValue) {          \
-    return ANValues(hRecord, layout).Get(index, pValue);                            \
-  }                                                                                 \
-  KResult Owner##Set##Item(H##Owner hRecord, KInt32 index, const Type* pValue) {    \
-    return ANValues(hRecord, layout).Set(index, pValue);                            \
-  }                                                                                 \
-  KResult Owner##Add##Item(H##Owner hRecord, const Type* pValue, KInt32* pIndex) {  \
-    return ANValues(hRecord, layout).Add(pValue, pIndex);                           \
-  }                                                                                 \
-  KResult Owner##Insert##Item(H##Owner hRecord, KInt32 index, const Type* pValue) { \
-    return ANValues(hRecord, layout).Insert(index, pValue);                         \
-  }                                                                                 \
-  KResult Owner##Remove##Item##At(H##Owner hRecord, KInt32 index) {                 \
-    return ANValues(hRecord, layout).RemoveAt(index);                               \
-  }                                                                                 \
-  KResult Owner##Clear##Items(H##Owner hRecord) { return ANValues(hRecord, layout).Clear(); }
+// ---- Collections ----
+
+#define K_AN_DECLARE_LIST(Owner, Item, Items, Type, In, Suffix, ...)                 \
+  KResult Owner##Get##Item##Count(__VA_ARGS__, KInt32* pValue);                      \
+  KResult Owner##Get##Item(__VA_ARGS__, KInt32 index, Type* pValue);                 \
+  KResult Owner##Get##Items(__VA_ARGS__, Type** parValues, KInt32* pValueCount);     \
+  KResult Owner##Set##Item(__VA_ARGS__, KInt32 index, In value);                     \
+  KResult Owner##Add##Item##Suffix(__VA_ARGS__, In value, KInt32* pIndex = nullptr); \
+  KResult Owner##Insert##Item(__VA_ARGS__, KInt32 index, In value);                  \
+  KResult Owner##Remove##Item##At(__VA_ARGS__, KInt32 index);                        \
+  KResult Owner##Clear##Items(__VA_ARGS__)
+#define K_AN_LIST(Owner, Item, Items, Type, In, Suffix, values, pointer, ...)                                \
+  KResult Owner##Get##Item##Count(__VA_ARGS__, KInt32* pValue) { return values.GetCount(pValue); }           \
+  KResult Owner##Get##Item(__VA_ARGS__, KInt32 index, Type* pValue) { return values.Get(index, pValue); }    \
+  KResult Owner##Get##Items(__VA_ARGS__, Type** parValues, KInt32* pValueCount) {                            \
+    return values.GetAll(reinterpret_cast<void**>(parValues), pValueCount);                                  \
+  }                                                                                                          \
+  KResult Owner##Set##Item(__VA_ARGS__, KInt32 index, In value) { return values.Set(index, pointer); }       \
+  KResult Owner##Add##Item##Suffix(__VA_ARGS__, In value, KInt32* pIndex) {                                  \
+    return values.Add(pointer, pIndex);                                                                      \
+  }                                                                                                          \
+  KResult Owner##Insert##Item(__VA_ARGS__, KInt32 index, In value) { return values.Insert(index, pointer); } \
+  KResult Owner##Remove##Item##At(__VA_ARGS__, KInt32 index) { return values.RemoveAt(index); }              \
+  KResult Owner##Clear##Items(__VA_ARGS__) { return values.Clear(); }
+
+#define K_DECLARE_AN_COLLECTION(Owner, Item, Items, Type, ...) \
+  K_AN_DECLARE_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, H##Owner hRecord)
+#define K_AN_COLLECTION(Owner, Item, Items, Type, layout, ...)                                    \
+  K_AN_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, ANValues(hRecord, layout), value, \
+            H##Owner hRecord)
 #define K_AN_COLLECTION_OF(Owner, Item, Items)                                                 \
   KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, nullptr, nullptr, Owner##Set##Item, \
                 Owner##Insert##Item, Owner##Remove##Item##At, Owner##Clear##Items>(u"" #Items)
 
-// A plain value. `none` is what an absent field reads as; with `isOptional`, setting it removes the field.
+#define K_DECLARE_AN_PLAIN_COLLECTION(Owner, Item, Items, Type, ...) \
+  K_AN_DECLARE_LIST(Owner, Item, Items, Type, Type, __VA_ARGS__, H##Owner hRecord)
+#define K_AN_PLAIN_COLLECTION(Owner, Item, Items, Type, layout, ...) \
+  K_AN_LIST(Owner, Item, Items, Type, Type, __VA_ARGS__, ANValues(hRecord, layout), &value, H##Owner hRecord)
+#define K_AN_PLAIN_COLLECTION_OF(Owner, Item, Items, Type)                                 \
+  KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, nullptr, nullptr,               \
+                KCollectionPut<Owner##Set##Item, Owner, Type>,                             \
+                KCollectionPut<Owner##Insert##Item, Owner, Type>, Owner##Remove##Item##At, \
+                Owner##Clear##Items>(u"" #Items)
+
+#define K_DECLARE_AN_GROUPS(Owner, Item, Items, Type, ...) \
+  K_AN_DECLARE_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, H##Owner hRecord, KInt32 ownerIndex)
+#define K_AN_GROUPS(Owner, Item, Items, Type, layout, ...)                                             \
+  K_AN_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, ANGroups(hRecord, layout, ownerIndex), \
+            value, H##Owner hRecord, KInt32 ownerIndex)
+#define K_DECLARE_AN_ONLY_GROUPS(Owner, Item, Items, Type, ...) \
+  K_AN_DECLARE_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, H##Owner hRecord)
+#define K_AN_ONLY_GROUPS(Owner, Item, Items, Type, layout, ...)                                      \
+  K_AN_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, ANGroups(hRecord, layout, 0), value, \
+            H##Owner hRecord)
+
+// ---- One value or none ----
+
+// `none` is what an absent field reads as; with `isOptional`, setting it removes the field.
 template <class T>
 KResult ANGetValue(HANRecord hRecord, const ANLayout& layout, const std::type_identity_t<T>& none,
                    T* pValue) {
@@ -89,3 +151,35 @@ KResult ANSetValue(HANRecord hRecord, const ANLayout& layout, const std::type_id
 }
 KResult ANGetText(HANRecord hRecord, const ANLayout& layout, HKString* phValue);
 KResult ANSetText(HANRecord hRecord, const ANLayout& layout, bool isOptional, const KText& value);
+
+#define K_DECLARE_AN_TEXT(Owner, Name)                           \
+  KResult Owner##Get##Name(H##Owner hRecord, HKString* phValue); \
+  KResult Owner##Set##Name(H##Owner hRecord, const KText& value)
+#define K_AN_TEXT(Owner, Name, layout, isOptional)                 \
+  KResult Owner##Get##Name(H##Owner hRecord, HKString* phValue) {  \
+    return ANGetText(hRecord, layout, phValue);                    \
+  }                                                                \
+  KResult Owner##Set##Name(H##Owner hRecord, const KText& value) { \
+    return ANSetText(hRecord, layout, isOptional, value);          \
+  }
+#define K_DECLARE_AN_VALUE(Owner, Name, Type)               \
+  KResult Owner##Get##Name(H##Owner hRecord, Type* pValue); \
+  KResult Owner##Set##Name(H##Owner hRecord, Type value)
+#define K_AN_VALUE(Owner, Name, Type, layout, none, isOptional)  \
+  KResult Owner##Get##Name(H##Owner hRecord, Type* pValue) {     \
+    return ANGetValue(hRecord, layout, none, pValue);            \
+  }                                                              \
+  KResult Owner##Set##Name(H##Owner hRecord, Type value) {       \
+    return ANSetValue(hRecord, layout, none, isOptional, value); \
+  }
+#define K_DECLARE_AN_OPTIONAL(Owner, Name, Type)                                 \
+  KResult Owner##Get##Name(H##Owner hRecord, Type* pValue, KBoolean* pHasValue); \
+  KResult Owner##Set##Name(H##Owner hRecord, const Type* pValue)
+#define K_AN_OPTIONAL(Owner, Name, Type, layout)                                  \
+  KResult Owner##Get##Name(H##Owner hRecord, Type* pValue, KBoolean* pHasValue) { \
+    return ANValues(hRecord, layout).GetOnly(pValue, pHasValue);                  \
+  }                                                                               \
+  KResult Owner##Set##Name(H##Owner hRecord, const Type* pValue) {                \
+    return ANValues(hRecord, layout).SetOnly(pValue);                             \
+  }
+#define K_AN_PROPERTY_OF(Owner, Name) KPropertyOf<Owner##Get##Name, Owner##Set##Name>(u"" #Name)

@@ -59,14 +59,19 @@ TEST(ANFrictionRidgeTest, CodesDependOnTheVersion) {
 }
 
 TEST(ANAnnotationTest, LayoutsReadWhatTheyWrite) {
+  KRef<ANRecord> record;
+  K_OK(KCreate(record.Out()));
+  const auto faultIn = [&record](KVersion version, const ANAnnotation& value) {
+    return anAnnotations.FaultOf(&value, {*record, version});
+  };
   ANAnnotation annotation, again;
   K_OK(ANDateTimeParse("20240105102030Z", true, false, false, &annotation.gmt));
   K_OK(KStringCreate(std::string(65, 'x'), annotation.processingAlgorithmName.Out()));
   K_OK(KStringCreate(u"owner", annotation.algorithmOwner.Out()));
-  EXPECT_TRUE(anAnnotations.faultOf(&annotation, an51));  // nothing is described
+  EXPECT_TRUE(faultIn(an51, annotation));  // nothing is described
   K_OK(KStringCreate(u"sharpened", annotation.processDescription.Out()));
-  EXPECT_FALSE(anAnnotations.faultOf(&annotation, an51));
-  EXPECT_TRUE(anAnnotations.faultOf(&annotation, an50));  // the name is too long
+  EXPECT_FALSE(faultIn(an51, annotation));
+  EXPECT_TRUE(faultIn(an50, annotation));  // the name is too long
   ANTexts texts;
   K_OK(anAnnotations.Write(&annotation, &texts));
   ASSERT_EQ(texts.count, 4);
