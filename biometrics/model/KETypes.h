@@ -9,5 +9,8 @@ K_ENUM(KEImageType, "KEIT", Uncropped = 1, Vga = 2, Cropped = 3, CroppedAndMaske
 
 constexpr bool KEPositionIsValid(KEPosition value) { return KEnumIsValid(value); }
 constexpr bool KEPositionIsBoth(KEPosition value) { return value == KEPosition::Both; }
+constexpr bool KEPositionIsEye(KEPosition value) {
+  return KEPositionIsValid(value) && !KEPositionIsBoth(value);
+}
 KResult KEPositionIsSupported(KEPosition value, const KEPosition* arSupportedPositions, KInt32 count,
                               KBoolean* pResult);

@@ -18,15 +18,15 @@ using Part = KTemplate::Part;
 
 struct PartKind {
   KAChar identifier[identifierSize + 1];
-  const KWChar *name, *pointer, *size;   // of its template and the parameters
-  const KModality* pModality = nullptr;  // NULL: its records can't be read yet
+  const KWChar *name, *pointer, *size;  // of its template and the parameters
+  const KModality& modality;
 };
 constexpr PartKind kinds[PartCount] = {
-    {"KFT", u"finger KFTemplate", u"pFingersTemplate", u"fingersTemplateSize", &kfModality},
-    {"KLT", u"KLTemplate", u"pFacesTemplate", u"facesTemplateSize", &klModality},
-    {"KET", u"KETemplate", u"pIrisesTemplate", u"irisesTemplateSize"},
-    {"KPT", u"palm KFTemplate", u"pPalmsTemplate", u"palmsTemplateSize", &kfModality},
-    {"KST", u"KSTemplate", u"pVoicesTemplate", u"voicesTemplateSize", &ksModality},
+    {"KFT", u"finger KFTemplate", u"pFingersTemplate", u"fingersTemplateSize", kfModality},
+    {"KLT", u"KLTemplate", u"pFacesTemplate", u"facesTemplateSize", klModality},
+    {"KET", u"KETemplate", u"pIrisesTemplate", u"irisesTemplateSize", keModality},
+    {"KPT", u"palm KFTemplate", u"pPalmsTemplate", u"palmsTemplateSize", kfModality},
+    {"KST", u"KSTemplate", u"pVoicesTemplate", u"voicesTemplateSize", ksModality},
 };
 
 struct StoredParts {
@@ -113,9 +113,8 @@ KResult ParsePart(Bytes data, KStoredTemplate* pTemplate, StoredParts* pParts) {
   if (identifier[2] == 'R' && identifier[1] != 'P') identifier[2] = 'T';
   const Part part = PartOf(identifier);
   if (part == NoPart) return KErrorReportW(keFormat, u"Invalid KTemplate format identifier");
-  if (!kinds[part].pModality) return KErrorReportW(keNotSupported);
   KStoredTemplate stored;
-  K_TRY(KRecordTemplateParse(*kinds[part].pModality, data.data(), data.size(), &stored));
+  K_TRY(KRecordTemplateParse(kinds[part].modality, data.data(), data.size(), &stored));
   pTemplate->size = stored.size;
   pParts->Set(stored.isPalm ? Palms : part, data);
   return 0;
@@ -158,6 +157,7 @@ KResult GetPart(HKTemplate hTemplate, Part part, T** phValue) {
 constexpr KMember properties[] = {
     KPropertyOf<KTemplateGetFingers, KTemplateSetFingers>(u"Fingers"),
     KPropertyOf<KTemplateGetFaces, KTemplateSetFaces>(u"Faces"),
+    KPropertyOf<KTemplateGetIrises, KTemplateSetIrises>(u"Irises"),
     KPropertyOf<KTemplateGetPalms, KTemplateSetPalms>(u"Palms"),
     KPropertyOf<KTemplateGetVoices, KTemplateSetVoices>(u"Voices"),
 };
@@ -207,9 +207,8 @@ KResult KTemplateCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUI
   K_TRY(KCreate(created.Out()));
   for (KInt32 i = 0; i < PartCount; i++) {
     if (!parts.data[i]) continue;
-    if (!kinds[i].pModality) return KErrorReportW(keNotSupported);  // rather than lose what the bytes hold
     KRef<KRecordTemplate> part;
-    K_TRY(KRecordTemplateCreateFromMemory(*kinds[i].pModality, parts.data[i], parts.sizes[i], flags, nullptr,
+    K_TRY(KRecordTemplateCreateFromMemory(kinds[i].modality, parts.data[i], parts.sizes[i], flags, nullptr,
                                           part.Out()));
     created->parts[i] = std::move(part);
   }
@@ -235,6 +234,12 @@ KResult KTemplateGetFaces(HKTemplate hTemplate, HKLTemplate* phValue) {
 }
 KResult KTemplateSetFaces(HKTemplate hTemplate, HKLTemplate hValue) {
   return SetPart(hTemplate, Faces, hValue, u"Faces");
+}
+KResult KTemplateGetIrises(HKTemplate hTemplate, HKETemplate* phValue) {
+  return GetPart(hTemplate, Irises, phValue);
+}
+KResult KTemplateSetIrises(HKTemplate hTemplate, HKETemplate hValue) {
+  return SetPart(hTemplate, Irises, hValue, u"Irises");
 }
 KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue) {
   return GetPart(hTemplate, Palms, phValue);

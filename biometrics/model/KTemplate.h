@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "biometrics/model/KETemplate.h"
 #include "biometrics/model/KFTemplate.h"
 #include "biometrics/model/KLTemplate.h"
 #include "biometrics/model/KSTemplate.h"
@@ -28,6 +29,8 @@ KResult KTemplateGetFingers(HKTemplate hTemplate, HKFTemplate* phValue);
 KResult KTemplateSetFingers(HKTemplate hTemplate, HKFTemplate hValue);
 KResult KTemplateGetFaces(HKTemplate hTemplate, HKLTemplate* phValue);
 KResult KTemplateSetFaces(HKTemplate hTemplate, HKLTemplate hValue);
+KResult KTemplateGetIrises(HKTemplate hTemplate, HKETemplate* phValue);
+KResult KTemplateSetIrises(HKTemplate hTemplate, HKETemplate hValue);
 KResult KTemplateGetPalms(HKTemplate hTemplate, HKFTemplate* phValue);
 KResult KTemplateSetPalms(HKTemplate hTemplate, HKFTemplate hValue);
 KResult KTemplateGetVoices(HKTemplate hTemplate, HKSTemplate* phValue);

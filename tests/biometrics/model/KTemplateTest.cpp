@@ -160,11 +160,9 @@ TEST(KTemplateTest, PartsAreOfTheirKind) {
   }
 }
 
-TEST(KTemplateTest, LosesNothingThatItCannotHold) {
-  const Bytes bytes = Join(identifier, {fingers, irises});
-  KRef<KTemplate> loaded;
-  K_FAILS("-6 Operation is not supported",
-          KTemplateCreateFromMemory(bytes.data(), bytes.size(), 0, nullptr, loaded.Out()));
+TEST(KTemplateTest, HoldsEveryModality) {
+  const Bytes bytes = Join(identifier, {fingers, faces, irises, palms, voices});
+  EXPECT_EQ(Save(Load(bytes)), bytes);
 }
 
 TEST(KTemplateTest, DamagedTemplatesAreRefusedOrUsable) {
