@@ -1,23 +1,16 @@
 #include "platform/Datagram.h"
 
-#include <netdb.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cerrno>
-#include <memory>
+#include "platform/SocketAddress.h"
 
 namespace platform {
 
 Error OpenDatagrams(const char* host, std::uint16_t port, File** ppFile) {
-  addrinfo wanted{};
-  wanted.ai_socktype = SOCK_DGRAM;
-  addrinfo* found;
-  if (const int failure = getaddrinfo(host, std::to_string(port).c_str(), &wanted, &found))
-    return failure == EAI_SYSTEM ? LastError() : FromErrno(EHOSTUNREACH);
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
-  Error error = 0;
-  for (const addrinfo* address = found; address; address = address->ai_next) {
+  SocketAddresses addresses(nullptr, freeaddrinfo);
+  Error error = FindAddresses(host, port, SOCK_DGRAM, &addresses);
+  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
     const int descriptor = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (descriptor >= 0 && connect(descriptor, address->ai_addr, address->ai_addrlen) == 0)
       return WrapDescriptor(descriptor, true, ppFile);

@@ -30,6 +30,7 @@ enum : Error {
   NotOwner = 288,
   TooManyPosts = 298,
   ArithmeticOverflow = 534,
+  Canceled = 1223,
   TimedOut = 1460,
   SocketErrors = 11000,  // and the system's own number; none of these sums means anything else
   OtherErrors = 20000,   // and the system's own number
