@@ -1,17 +1,41 @@
 #include "core/services/plugins/KDynamicBindings.h"
 
+#include <fstream>
+
 #include "core/object/KError.h"
 #include "core/object/KType.h"
 #include "core/services/system/KPath.h"
+#include "platform/File.h"
 #include "platform/System.h"
 
 namespace {
 
-std::string FileOf(const KText& libraryName, const KText& directory) {
+// The files that a library may be in, in the order in which they are tried. "name.dll" is a name without the
+// system's extension; one with any other extension is the file's own.
+std::vector<std::string> FilesOf(const KText& libraryName, const KText& directory) {
   std::u16string name(KStringViewW(libraryName));
-  if (name.find(u'.') == name.npos) name += u".so";
-  KRef<KString> file;
-  return KPathCombine(directory, name, file.Out()) < 0 ? std::string() : KPathToSystem(file);
+  if (name.ends_with(u".dll") || name.ends_with(u".DLL")) name.resize(name.size() - 4);
+  const bool isFile = name.find(u'.') != name.npos;
+  const auto inDirectory = [&](const std::u16string& fileName) {
+    KRef<KString> file;
+    return KPathCombine(directory, fileName, file.Out()) < 0 ? std::string() : KPathToSystem(file);
+  };
+  if (isFile) return {inDirectory(name)};
+  const std::u16string plain = name + u".so", prefixed = u"lib" + plain;
+  return {inDirectory(plain), inDirectory(prefixed), KToNarrow(prefixed), KToNarrow(plain)};
+}
+
+// A damaged file is a failure: only for one that isn't there the next is tried. `*ppTried` is the one to
+// name.
+platform::Error Load(const std::vector<std::string>& files, platform::Library** ppLibrary,
+                     const std::string** ppTried) {
+  for (const std::string& file : files) {
+    *ppTried = &file;
+    const platform::Error error = platform::LoadLibrary(file.c_str(), ppLibrary);
+    if (error != platform::ModuleNotFound) return error;
+  }
+  *ppTried = &files[0];
+  return platform::ModuleNotFound;
 }
 
 // Gives the name of the first symbol that the library lacks and must have.
@@ -34,10 +58,11 @@ KResult Bind(HKDynamicBindings hBindings, const KText& libraryName, const KText&
     K_NOT_NULL(pEntryPoints);
     std::memset(pEntryPoints, 0, tableSize);
   }
-  const std::string file = FileOf(libraryName, directory);
+  const std::vector<std::string> files = FilesOf(libraryName, directory);
+  const std::string* pFile;
   platform::Library* pLibrary;
-  if (const platform::Error error = platform::LoadLibrary(file.c_str(), &pLibrary))
-    return pLoaded ? KResult(0) : KErrorReportWin32W(error, nullptr, file, u"   at LoadLibraryW\r\n");
+  if (const platform::Error error = Load(files, &pLibrary, &pFile))
+    return pLoaded ? KResult(0) : KErrorReportWin32W(error, nullptr, *pFile, u"   at LoadLibraryW\r\n");
   if (const KWChar* szMissing =
           Resolve(pLibrary, {arSymbols, KSizeType(symbolCount)}, static_cast<void**>(pEntryPoints))) {
     std::memset(pEntryPoints, 0, tableSize);
@@ -75,4 +100,17 @@ KResult KDynamicBindingsBindOptionalW(HKDynamicBindings hBindings, const KText& 
   K_NOT_NULL(pLoaded);
   *pLoaded = false;
   return Bind(hBindings, libraryName, directory, arSymbols, symbolCount, pEntryPoints, pLoaded);
+}
+
+KResult KDynamicLibraryGetCompany(const KText& libraryName, const KText& directory, HKString* phValue) {
+  K_ARGUMENT(!KStringIsNullOrEmpty(libraryName), libraryName, keArgument, "is NULL or an empty string");
+  K_NOT_NULL(phValue);
+  for (const std::string& file : FilesOf(libraryName, directory)) {
+    if (!platform::IsFile(file.c_str())) continue;
+    std::string company;
+    if (!std::getline(std::ifstream(file + ".company"), company)) break;
+    return KStringCreate(company, phValue);
+  }
+  *phValue = nullptr;
+  return 0;
 }

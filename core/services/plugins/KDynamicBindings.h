@@ -26,8 +26,9 @@ K_DECLARE_TYPE(KDynamicBindings);
 
 KResult KDynamicBindingsCreate(HKDynamicBindings* phBindings);
 
-// A name without an extension gets the system's; without a directory the system searches. `pEntryPoints` has
-// a pointer for each symbol, in their order; after a failure all are NULL.
+// "name" and "name.dll" mean name.so or libname.so in the directory, or else where the system searches; any
+// other extension names the one file. Without a directory only the system searches. `pEntryPoints` has a
+// pointer for each symbol, in their order; after a failure all are NULL.
 KResult KDynamicBindingsBindW(HKDynamicBindings hBindings, const KText& libraryName, const KText& directory,
                               const KDynamicSymbol* arSymbols, KInt32 symbolCount, void* pEntryPoints);
 KResult KDynamicBindingsBindOptionalW(HKDynamicBindings hBindings, const KText& libraryName,
@@ -35,3 +36,6 @@ KResult KDynamicBindingsBindOptionalW(HKDynamicBindings hBindings, const KText& 
                                       KInt32 symbolCount, void* pEntryPoints,
                                       KBoolean* pLoaded);  // without the library: false, and no failure
 inline constexpr auto& KDynamicBindingsBindExW = KDynamicBindingsBindOptionalW;
+
+// Who made the library, as the text file "<library>.company" beside it tells; NULL when either isn't there.
+KResult KDynamicLibraryGetCompany(const KText& libraryName, const KText& directory, HKString* phValue);

@@ -1,5 +1,8 @@
 #include "core/services/plugins/KDynamicBindings.h"
 
+#include <filesystem>
+#include <fstream>
+
 #include "tests/KTest.h"
 
 namespace {
@@ -40,4 +43,31 @@ TEST(KDynamicBindingsTest, ALibraryMayBeMissing) {
           KDynamicBindingsBindW(bindings, u"scanner", u"/nowhere", nullptr, 0, nullptr));
   K_OK(KDynamicBindingsBindOptionalW(bindings, u"libz.so.1", nullptr, nullptr, 0, nullptr, &isLoaded));
   EXPECT_TRUE(isLoaded);
+}
+
+TEST(KDynamicBindingsTest, NamesOfOtherSystemsFindTheLibraryHere) {
+  char pattern[] = "/tmp/k-bindings-XXXXXX";
+  const std::filesystem::path folder = mkdtemp(pattern);
+  const std::string directory = folder.string();
+  KRef<KDynamicBindings> bindings;
+  K_OK(KDynamicBindingsCreate(bindings.Out()));
+  K_FAILS("-27 Module not found (" + directory + "/Reader.so)",
+          KDynamicBindingsBindW(bindings, u"Reader.dll", directory, nullptr, 0, nullptr));
+  KRef<KString> company;
+  std::ofstream(folder / "libReader.so") << "no library";
+  K_OK(KDynamicLibraryGetCompany(u"Reader.dll", directory, company.Out()));
+  EXPECT_FALSE(company);
+  std::ofstream(folder / "libReader.so.company") << "Reader Works\n";
+  K_OK(KDynamicLibraryGetCompany(u"Reader.dll", directory, company.Out()));
+  EXPECT_EQ(KTestText(company), "Reader Works");
+  K_FAILS("-26 Module has invalid format (" + directory + "/libReader.so)",
+          KDynamicBindingsBindW(bindings, u"Reader.dll", directory, nullptr, 0, nullptr));
+  std::filesystem::remove(folder / "libReader.so");
+  std::filesystem::create_symlink(
+      std::filesystem::read_symlink("/proc/self/exe").replace_filename("KTestPlugin.so"),
+      folder / "libReader.so");
+  constexpr KDynamicSymbol symbol{u"KPluginModuleOf"};
+  void* entry;
+  K_OK(KDynamicBindingsBindW(bindings, u"Reader.dll", directory, &symbol, 1, &entry));
+  std::filesystem::remove_all(folder);
 }
