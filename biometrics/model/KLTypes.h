@@ -31,3 +31,9 @@ struct KLFeaturePoint {
 };
 static_assert(sizeof(KLFeaturePoint) == 8);
 K_DECLARE_TYPE(KLFeaturePoint);
+
+// The nearest coordinate that a feature point can have. What is no number counts as 0.
+constexpr KUInt16 KLFeaturePointCoordinate(KDouble value) {
+  constexpr KDouble highest = 0xFFFF;
+  return KUInt16(value > 0 ? (value < highest ? value + 0.5 : highest) : 0);
+}
