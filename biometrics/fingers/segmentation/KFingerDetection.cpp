@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "biometrics/fingers/segmentation/KFFrameFingers.h"
+#include "biometrics/samples/KCaptureStatus.h"
 #include "core/services/system/KStopwatch.h"
 
 namespace {
@@ -17,7 +18,6 @@ struct Detection {
   KFingerDetectionState& state;
   Objects objects;
 
-  bool IsOver() const { return state.status != Status::Ok && KBiometricStatusIsFinal(state.status); }
   bool Analyzes() const { return params.analyzesFrames && !state.isAnalysisSuppressed; }
   bool IsExpectingNone() const { return state.expectedCount == 0; }
 
@@ -35,19 +35,8 @@ struct Detection {
 };
 
 KResult Detection::SetStatus(Status status) const {
-  K_VALID_ENUM(status);
-  if (IsOver()) return 0;
-  const bool isOfCapture = status == Status::Canceled || status == Status::Timeout ||
-                           status == Status::ObjectsNotRemoved || status == Status::TooManyObjects;
-  if (!isOfCapture && params.objectsFollowStatus && !Analyzes()) {
-    if (status == Status::ObjectMissing) return KErrorReportW(keArgument, u"value is invalid", u"value");
-    const bool isTooFew = status == Status::TooFewObjects;
-    K_TRY(SetObjects(isTooFew ? Status::ObjectNotFound : status));
-    if (isTooFew && state.expectedCount <= 1)
-      status = IsExpectingNone() ? Status::Ok : Status::ObjectNotFound;
-  }
-  state.status = status;
-  return 0;
+  return KCaptureSetStatus(status, objects, state.expectedCount, params.objectsFollowStatus && !Analyzes(),
+                           &state.status);
 }
 
 // Those whose usual places are farthest from all fingers that were found are the ones that weren't.
@@ -161,7 +150,7 @@ KResult KFingerDetectionNext(const KFingerDetectionParams* pParams, KFingerDetec
   const Detection detection{*pParams, *pState, {arhObjects, KSizeType(objectCount)}};
   const bool isFinal = KBiometricStatusIsFinal(*pStatus), analyzes = detection.Analyzes() && hImage;
   if (isFinal || !analyzes) K_TRY(detection.SetStatus(*pStatus));
-  if (!isFinal && !detection.IsOver()) {
+  if (!isFinal && !KCaptureIsOver(pState->status)) {
     if (analyzes) {
       K_TRY(detection.AnalyzeFrame(hImage));
       K_TRY(detection.AwaitMoreFrames());

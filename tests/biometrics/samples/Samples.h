@@ -9,13 +9,13 @@ class Notices {  // of an object, in their order
  public:
   explicit Notices(HKObject hObject) : object(hObject) {
     EXPECT_EQ(KObjectAddPropertyChangedCallback(object, AddName, this), 0);
-    if (const auto sample = dynamic_cast<HKFrictionRidge>(hObject))
-      EXPECT_EQ(KFrictionRidgeAddObjectsCollectionChangedCallback(sample, AddChange, this), 0);
+    if (const auto sample = dynamic_cast<HKBiometric>(hObject))
+      EXPECT_EQ(KEventAddCallback(&sample->objectsChanged, AddChange, this), 0);
   }
   ~Notices() {
     EXPECT_EQ(KObjectRemovePropertyChangedCallback(object, AddName, this), 0);
-    if (const auto sample = dynamic_cast<HKFrictionRidge>(HKObject(object)))
-      EXPECT_EQ(KFrictionRidgeRemoveObjectsCollectionChangedCallback(sample, AddChange, this), 0);
+    if (const auto sample = dynamic_cast<HKBiometric>(HKObject(object)))
+      EXPECT_EQ(KEventRemoveCallback(&sample->objectsChanged, AddChange, this), 0);
   }
   std::string Take() { return std::exchange(text, ""); }
 
