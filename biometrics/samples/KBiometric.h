@@ -70,6 +70,18 @@ KResult KBiometricUpdateIsGeneralizationResult(HKBiometric hBiometric, KBoolean*
 KResult KBiometricGetInternalFlag(HKBiometric hBiometric, KBoolean* pValue);  // the same as it was last set
 KResult KBiometricSetInternalFlag(HKBiometric hBiometric, KBoolean value);
 
+// Its image or sound. What was found in the old one goes, unless more samples follow or the sample is
+// updating.
+template <class T>
+KResult KBiometricSetContent(HKBiometric hBiometric, KSharedRef<T>& content, std::type_identity_t<T>* hValue,
+                             const KWChar* name) {
+  if (content.Get() == hValue) return 0;
+  KResult result = KSet(hBiometric, content, hValue, name);
+  if (!hBiometric->hasMoreSamples && !hBiometric->isUpdating)
+    KKeepFirst(result, hBiometric->ClearDerivedData());
+  return result;
+}
+
 // What the sample's buffer or file holds. Data of no known kind give nothing, and so does a source that can't
 // be read: the sample's status and error say why.
 struct KSampleSource {

@@ -10,14 +10,8 @@ struct MeasureRow {
   const KWChar* name;
   KUInt8 highest;
 };
-constexpr MeasureRow measureRows[Attributes::MeasureCount] = {
-    {u"UsableIrisArea", 100},      {u"IrisScleraContrast", 100},
-    {u"IrisPupilContrast", 100},   {u"PupilBoundaryCircularity", 100},
-    {u"GrayScaleUtilisation", 20}, {u"IrisRadius", 255},
-    {u"PupilToIrisRatio", 100},    {u"IrisPupilConcentricity", 100},
-    {u"MarginAdequacy", 100},      {u"Sharpness", 100},
-    {u"Interlace", 100},           {u"NoCosmeticLensesConfidence", 100},
-};
+#define K_MEASURE_ROW(Name, highest) {u"" #Name, highest},
+constexpr MeasureRow measureRows[] = {K_EYE_MEASURES(K_MEASURE_ROW)};
 
 KResult SetMeasure(HKEAttributes hAttributes, Attributes::Measure measure, KUInt8 value) {
   K_NOT_NULL(hAttributes);
@@ -28,8 +22,8 @@ KResult SetMeasure(HKEAttributes hAttributes, Attributes::Measure measure, KUInt
 
 constexpr KMethod constructors[] = {KMethodOf<KEAttributesCreateEx>(u"KEAttributesCreateEx")};
 
-#define K_MEASURE_OF(Name) \
-  KPropertyOf<KEAttributesGet##Name, KEAttributesSet##Name>(u"" #Name).Default(kbqUnknown)
+#define K_MEASURE_OF(Name, highest) \
+  KPropertyOf<KEAttributesGet##Name, KEAttributesSet##Name>(u"" #Name).Default(kbqUnknown),
 constexpr KMember properties[] = {
     KPropertyOf<KEAttributesGetPosition, KEAttributesSetPosition>(u"Position"),
     KPropertyOf<KEAttributesGetBoundingRect, KEAttributesSetBoundingRect>(u"BoundingRect"),
@@ -38,30 +32,17 @@ constexpr KMember properties[] = {
     KPropertyOf<KEAttributesGetImageIndex, KEAttributesSetImageIndex>(u"ImageIndex")
         .Range(-1, K_INT_MAX)
         .Default(-1),
-    K_MEASURE_OF(UsableIrisArea),
-    K_MEASURE_OF(IrisScleraContrast),
-    K_MEASURE_OF(IrisPupilContrast),
-    K_MEASURE_OF(PupilBoundaryCircularity),
-    K_MEASURE_OF(GrayScaleUtilisation),
-    K_MEASURE_OF(IrisRadius),
-    K_MEASURE_OF(PupilToIrisRatio),
-    K_MEASURE_OF(IrisPupilConcentricity),
-    K_MEASURE_OF(MarginAdequacy),
-    K_MEASURE_OF(Sharpness),
-    K_MEASURE_OF(Interlace),
-    K_MEASURE_OF(NoCosmeticLensesConfidence),
-    KPropertyOf<KEAttributesGetIsInnerBoundaryAvailable>(u"IsInnerBoundaryAvailable"),
+    K_EYE_MEASURES(K_MEASURE_OF)
+        KPropertyOf<KEAttributesGetIsInnerBoundaryAvailable>(u"IsInnerBoundaryAvailable"),
     KPropertyOf<KEAttributesGetIsOuterBoundaryAvailable>(u"IsOuterBoundaryAvailable"),
 };
 
-#define K_BOUNDARY_OF(Points)                                                                              \
-  .Changed(                                                                                                \
-      KEventOf<KEAttributesAdd##Points##CollectionChanged, KEAttributesRemove##Points##CollectionChanged>( \
-          u"" #Points "CollectionChanged"))
-constexpr KCollectionMember collections[] = {
-    K_COLLECTION_OF(KEAttributes, InnerBoundaryPoint, InnerBoundaryPoints) K_BOUNDARY_OF(InnerBoundaryPoints),
-    K_COLLECTION_OF(KEAttributes, OuterBoundaryPoint, OuterBoundaryPoints) K_BOUNDARY_OF(OuterBoundaryPoints),
-};
+#define K_BOUNDARY_OF(Side)                                                         \
+  K_COLLECTION_OF(KEAttributes, Side##BoundaryPoint, Side##BoundaryPoints)          \
+      .Changed(KEventOf<KEAttributesAdd##Side##BoundaryPointsCollectionChanged,     \
+                        KEAttributesRemove##Side##BoundaryPointsCollectionChanged>( \
+          u"" #Side "BoundaryPointsCollectionChanged"))
+constexpr KCollectionMember collections[] = {K_BOUNDARY_OF(Inner), K_BOUNDARY_OF(Outer)};
 
 KResult CheckIsEye(KEPosition position, const KWChar* parameter) {
   return KEPositionIsBoth(position)
@@ -217,25 +198,14 @@ KResult KEAttributesAttachTemplate(HKEAttributes hAttributes, HKERecord hRecord)
   return result;
 }
 
-#define K_MEASURE(Name)                                                      \
+#define K_MEASURE(Name, highest)                                             \
   KResult KEAttributesGet##Name(HKEAttributes hAttributes, KUInt8* pValue) { \
     K_GET(hAttributes, measures[KEAttributes::Name], pValue);                \
   }                                                                          \
   KResult KEAttributesSet##Name(HKEAttributes hAttributes, KUInt8 value) {   \
     return SetMeasure(hAttributes, KEAttributes::Name, value);               \
   }
-K_MEASURE(UsableIrisArea)
-K_MEASURE(IrisScleraContrast)
-K_MEASURE(IrisPupilContrast)
-K_MEASURE(PupilBoundaryCircularity)
-K_MEASURE(GrayScaleUtilisation)
-K_MEASURE(IrisRadius)
-K_MEASURE(PupilToIrisRatio)
-K_MEASURE(IrisPupilConcentricity)
-K_MEASURE(MarginAdequacy)
-K_MEASURE(Sharpness)
-K_MEASURE(Interlace)
-K_MEASURE(NoCosmeticLensesConfidence)
+K_EYE_MEASURES(K_MEASURE)
 
 // Those of K_COLLECTION, which here tell the listeners.
 #define K_BOUNDARY(Side, boundary)                                                                        \

@@ -14,22 +14,24 @@ struct KEBoundary {
   KEvent pointsChanged;
 };
 
+// How good the image of an eye is in each respect, and the highest value of that. IrisRadius is in pixels.
+#define K_EYE_MEASURES(M)          \
+  M(UsableIrisArea, 100)           \
+  M(IrisScleraContrast, 100)       \
+  M(IrisPupilContrast, 100)        \
+  M(PupilBoundaryCircularity, 100) \
+  M(GrayScaleUtilisation, 20)      \
+  M(IrisRadius, 255)               \
+  M(PupilToIrisRatio, 100)         \
+  M(IrisPupilConcentricity, 100)   \
+  M(MarginAdequacy, 100)           \
+  M(Sharpness, 100)                \
+  M(Interlace, 100)                \
+  M(NoCosmeticLensesConfidence, 100)
+#define K_MEASURE_NAME(Name, highest) Name,
+
 struct KEAttributes final : KBiometricAttributes {
-  enum Measure {
-    UsableIrisArea,
-    IrisScleraContrast,
-    IrisPupilContrast,
-    PupilBoundaryCircularity,
-    GrayScaleUtilisation,
-    IrisRadius,
-    PupilToIrisRatio,
-    IrisPupilConcentricity,
-    MarginAdequacy,
-    Sharpness,
-    Interlace,
-    NoCosmeticLensesConfidence,
-    MeasureCount
-  };
+  enum Measure { K_EYE_MEASURES(K_MEASURE_NAME) MeasureCount };
 
   KRef<KERecord> record;  // the template
   KEPosition position = KEPosition::Unknown;
@@ -71,21 +73,10 @@ KResult KEAttributesGetTemplate(HKEAttributes hAttributes, HKERecord* phValue);
 KResult KEAttributesSetTemplate(HKEAttributes hAttributes, HKERecord hValue);
 KResult KEAttributesAttachTemplate(HKEAttributes hAttributes, HKERecord hRecord);
 
-#define K_DECLARE_MEASURE(Name)                                             \
+#define K_DECLARE_MEASURE(Name, highest)                                    \
   KResult KEAttributesGet##Name(HKEAttributes hAttributes, KUInt8* pValue); \
-  KResult KEAttributesSet##Name(HKEAttributes hAttributes, KUInt8 value)
-K_DECLARE_MEASURE(UsableIrisArea);
-K_DECLARE_MEASURE(IrisScleraContrast);
-K_DECLARE_MEASURE(IrisPupilContrast);
-K_DECLARE_MEASURE(PupilBoundaryCircularity);
-K_DECLARE_MEASURE(GrayScaleUtilisation);  // 0 to 20
-K_DECLARE_MEASURE(IrisRadius);            // in pixels
-K_DECLARE_MEASURE(PupilToIrisRatio);
-K_DECLARE_MEASURE(IrisPupilConcentricity);
-K_DECLARE_MEASURE(MarginAdequacy);
-K_DECLARE_MEASURE(Sharpness);
-K_DECLARE_MEASURE(Interlace);
-K_DECLARE_MEASURE(NoCosmeticLensesConfidence);
+  KResult KEAttributesSet##Name(HKEAttributes hAttributes, KUInt8 value);
+K_EYE_MEASURES(K_DECLARE_MEASURE)
 
 KResult KEAttributesGetIsInnerBoundaryAvailable(HKEAttributes hAttributes, KBoolean* pValue);
 KResult KEAttributesGetIsOuterBoundaryAvailable(HKEAttributes hAttributes, KBoolean* pValue);

@@ -109,11 +109,7 @@ KResult KFrictionRidgeGetImpressionType(HKFrictionRidge hFrictionRidge, KFImpres
 
 KResult KFrictionRidgeSetImage(HKFrictionRidge hFrictionRidge, HKImage hImage) {
   K_NOT_NULL(hFrictionRidge);
-  if (hFrictionRidge->image.Get() == hImage) return 0;
-  KResult result = KSet(hFrictionRidge, hFrictionRidge->image, hImage, u"Image");
-  if (!hFrictionRidge->hasMoreSamples && !hFrictionRidge->isUpdating)
-    KKeepFirst(result, hFrictionRidge->ClearDerivedData());
-  return result;
+  return KBiometricSetContent(hFrictionRidge, hFrictionRidge->image, hImage, u"Image");
 }
 
 KResult KFrictionRidgeSetBinarizedImage(HKFrictionRidge hFrictionRidge, HKImage hImage) {

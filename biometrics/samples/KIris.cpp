@@ -39,10 +39,7 @@ KResult KIrisGetPosition(HKIris hIris, KEPosition* pValue) { K_GET(hIris, positi
 
 KResult KIrisSetImage(HKIris hIris, HKImage hImage) {
   K_NOT_NULL(hIris);
-  if (hIris->image.Get() == hImage) return 0;
-  KResult result = KSet(hIris, hIris->image, hImage, u"Image");
-  if (!hIris->hasMoreSamples && !hIris->isUpdating) KKeepFirst(result, hIris->ClearDerivedData());
-  return result;
+  return KBiometricSetContent(hIris, hIris->image, hImage, u"Image");
 }
 
 KResult KIrisSetImageType(HKIris hIris, KEImageType value) {

@@ -31,6 +31,8 @@ K_OBJECT_TYPE(KVoice, KBiometric, .constructors = constructors, .properties = pr
               .collections = collections, .ownerTypeOf = KSubjectTypeOf)
 K_SAMPLE_OBJECTS(KVoice, hVoice, KSAttributes)
 
+KResult KVoice::DropContent() { return KVoiceSetSoundBuffer(this, nullptr); }
+
 KResult KVoiceCreate(HKVoice* phVoice) {
   K_NOT_NULL(phVoice);
   return KCreate(phVoice);
@@ -41,10 +43,7 @@ KResult KVoiceGetPhraseId(HKVoice hVoice, KInt32* pValue) { K_GET(hVoice, phrase
 
 KResult KVoiceSetSoundBuffer(HKVoice hVoice, HKSoundBuffer hSoundBuffer) {
   K_NOT_NULL(hVoice);
-  if (hVoice->soundBuffer.Get() == hSoundBuffer) return 0;
-  KResult result = KSet(hVoice, hVoice->soundBuffer, hSoundBuffer, u"SoundBuffer");
-  if (!hVoice->hasMoreSamples && !hVoice->isUpdating) KKeepFirst(result, hVoice->ClearDerivedData());
-  return result;
+  return KBiometricSetContent(hVoice, hVoice->soundBuffer, hSoundBuffer, u"SoundBuffer");
 }
 
 KResult KVoiceSetPhraseId(HKVoice hVoice, KInt32 value) {

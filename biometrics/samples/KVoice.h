@@ -10,6 +10,7 @@ struct KVoice final : KBiometric {
   KInt32 phraseId = 0;
 
   KVoice() { biometricType = KBiometricType::Voice; }
+  KResult DropContent() override;
 };
 using HKVoice = KVoice*;
 K_DECLARE_TYPE(KVoice);

@@ -43,6 +43,18 @@ TEST(KVoiceTest, FindingsGoWithTheSound) {
   EXPECT_EQ(voice->status, KBiometricStatus::None);
 }
 
+TEST(KVoiceTest, AChildLosesItsSoundAndItsSubject) {
+  const KRef<KVoice> voice = NewVoice(1), child = NewVoice(0);
+  KRef<KSubject> subject;
+  K_OK(KSubjectCreate(subject.Out()));
+  for (HKVoice sample : {HKVoice(voice), HKVoice(child)}) K_OK(KSubjectAddBiometric(subject, sample));
+  K_OK(KVoiceSetSoundBuffer(child, NewSound()));
+  K_OK(KBiometricAttributesSetChild(voice->objects[0], child, true));
+  K_OK(KVoiceClearObjects(voice));
+  EXPECT_EQ(child->soundBuffer.Get(), nullptr);
+  EXPECT_EQ(subject->biometrics.count, 1);
+}
+
 TEST(KVoiceTest, AnObjectThatIsAloneHasThePhrase) {
   const KRef<KVoice> one = NewVoice(1), two = NewVoice(2);
   for (HKVoice voice : {HKVoice(one), HKVoice(two)}) K_OK(KVoiceSetPhraseId(voice, 7));
