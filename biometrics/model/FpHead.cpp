@@ -53,28 +53,37 @@ Place PlaceOf(KInt32 point) {
   return {-0.897f * std::cos(angle), -0.317f + 1.37f * std::sin(angle)};
 }
 
-KSingle DepthAt(const Place& place) {
-  const KSingle x = (place.x - center.x) / radii.x, y = (place.y - center.y) / radii.y;
-  return center.z - radii.z * std::sqrt(1 - x * x - y * y);
-}
-
 std::array<FpHead, FpHead::count> MakeHeads() {
   std::array<FpHead, FpHead::count> heads;
   for (KSizeType i = 0; i < heads.size(); i++) {
-    const auto shape = [&p = proportions[i]](const FpPoint3& mean) {
-      return FpPoint3{p.x * mean.x, p.y * mean.y, p.z * mean.z};
-    };
-    heads[i].center = shape(center);
-    heads[i].radii = shape(radii);
+    FpHead& head = heads[i];
+    const FpPoint3& p = head.proportions = proportions[i];
+    head.center = {p.x * center.x, p.y * center.y, p.z * center.z};
+    head.radii = {p.x * radii.x, p.y * radii.y, p.z * radii.z};
     for (KInt32 point = 0; point < FpHead::pointCount; point++) {
       const Place place = PlaceOf(point);
-      heads[i].points[point] = shape({place.x, place.y, DepthAt(place)});
+      const KSingle x = p.x * place.x, y = p.y * place.y;
+      head.points[point] = {x, y, head.DepthAt(x, y) - head.NoseAt(x, y)};
     }
   }
   return heads;
 }
 
 }  // namespace
+
+KSingle FpHead::DepthAt(KSingle x, KSingle y) const {
+  const KSingle u = (x - center.x) / radii.x, v = (y - center.y) / radii.y;
+  return center.z - radii.z * std::sqrt(1 - u * u - v * v);
+}
+
+KSingle FpHead::NoseAt(KSingle x, KSingle y) const {
+  constexpr KSingle top = -0.42f, tip = 0.1f, bottom = 0.3f, height = 0.32f, width = 0.22f;  // of a mean head
+  const KSingle v = y / proportions.y;
+  const KSingle share = v < tip ? (v - top) / (tip - top) : (bottom - v) / (bottom - tip);
+  if (share <= 0) return 0;
+  const KSingle u = x / proportions.x / (v < tip ? width * (0.4f + 0.6f * share) : width);
+  return u * u < 1 ? proportions.z * height * share * (1 - u * u) : 0;
+}
 
 const FpHead& FpGetHead(KInt32 index) {
   static const auto heads = MakeHeads();
