@@ -37,6 +37,12 @@ class KDrawingNoise {
     for (float& value : values) value = float(random.Between(-1, 1));
   }
 
+  void Join(KInt32 period) {  // what stands so many cells to the right is the same
+    for (KSizeType row = 0; row < values.size(); row += KSizeType(columns))
+      for (KInt32 column = 0; column < 3; column++)
+        values[row + KSizeType(period + column)] = values[row + KSizeType(column)];
+  }
+
   double At(double x, double y) const {  // within the width and height given above
     const double column = x * scale, row = y * scale;
     const float* corner = &values[KInt32(row) * columns + KInt32(column)];
@@ -67,9 +73,9 @@ inline double KDrawingCosine(double turns) {
 }
 inline double KDrawingSine(double turns) { return KDrawingCosine(turns - 0.25); }
 
-// Two vectors that point in opposite directions have one orientation: 0..127, in steps of 1/256 turn from
-// the x axis towards the y axis, which points down.
-inline KUInt8 KDrawingOrientation(double x, double y) {
+// The angle from the x axis towards the y axis, which points down, in 1/256 turn. Opposite directions have
+// the same one, below 128.
+inline double KDrawingLineAngle(double x, double y) {
   const double ax = std::fabs(x), ay = std::fabs(y), t = ax < ay ? ax / ay : ax > 0 ? ay / ax : 0, s = t * t;
   double angle =
       t *
@@ -78,5 +84,6 @@ inline KUInt8 KDrawingOrientation(double x, double y) {
       40.74366543152521;  // 128 / pi
   if (ax < ay) angle = 64 - angle;
   if ((x < 0) != (y < 0)) angle = 128 - angle;
-  return KInt32(angle + 0.5) & 127;
+  return angle;
 }
+inline KUInt8 KDrawingOrientation(double x, double y) { return KInt32(KDrawingLineAngle(x, y) + 0.5) & 127; }

@@ -4,13 +4,9 @@
 
 #include <vector>
 
-#include "core/base/KTypes.h"
+#include "examples/prints/KDrawnPoint.h"
 
 enum class KDrawnPattern { Arch, TentedArch, LeftLoop, RightLoop, Whorl, DoubleLoop };
-
-struct KDrawnPoint {
-  double x, y;
-};
 
 struct KDrawnFinger {  // at 500 pixels per inch
   static constexpr KInt32 width = 416, height = 512;

@@ -1,0 +1,32 @@
+// Points, boxes and circles between the pixels of an image. Angles are in degrees, from x towards y.
+
+#pragma once
+
+#include <span>
+
+#include "core/base/KResult.h"
+
+struct KPointF {
+  KSingle x = 0, y = 0;
+
+  bool operator==(const KPointF&) const = default;
+};
+
+struct KRectF {
+  KSingle x = 0, y = 0, width = 0, height = 0;
+
+  bool operator==(const KRectF&) const = default;
+};
+
+struct KCircleF {
+  KSingle x = 0, y = 0, radius = 0;
+};
+
+KRectF KRectFromCircle(const KCircleF& circle);
+KCircleF KCircleFromRect(const KRectF& rect);
+KCircleF KCircleFromPoints(std::span<const KPointF> points);  // their middle, and how far they are from it
+KResult KPointsBoundingRect(const KPointF* arPoints, KInt32 count, KRectF* pBBox);
+
+void KPointDistanceAngle(KPointF from, KPointF to, KSingle scale, KSingle* pDistance, KSingle* pAngle);
+KPointF KPolarToCartesian(KSingle radius, KSingle angle, KSingle radiusUnit, KSingle angleUnit);
+KPointF KPointRotate(KPointF point, KSingle angle, KPointF centre);

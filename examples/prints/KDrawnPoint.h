@@ -1,0 +1,9 @@
+// A place on something drawn, in its pixels.
+
+#pragma once
+
+#include "core/base/KTypes.h"
+
+struct KDrawnPoint {
+  double x, y;
+};
