@@ -13,7 +13,6 @@
 namespace {
 
 constexpr KUInt32 keptFlags = 0x006C0008;
-constexpr KInt64 binaryHeaderSize = 5;  // LEN and IDC
 
 bool IsDeprecated(KInt32 typeNumber, KVersion version) {
   return version >= an50 && (typeNumber == 3 || typeNumber == 5 || typeNumber == 6);
@@ -103,7 +102,6 @@ KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
   created->recordType = hRecordType;
   created->version = version;
   created->validationLevel = validationLevel;
-  created->size = created->IsBinary() ? binaryHeaderSize : 0;
   created->updateCount = 1;
   if (type == 1) K_ARGUMENT(idc == -1, idc, keArgumentOutOfRange, "is not minus one");
   K_ARGUMENT(idc == -1 || ANRecordIsValidIdc(*created, idc), idc, keArgumentOutOfRange, "is out of range");
@@ -129,7 +127,8 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
   K_TRY(ANRecordCreate(hSrcRecord->recordType, hTemplate->version, -1, hSrcRecord->validationLevel, false,
                        flags | hSrcRecord->flags, copy.Out()));
   K_TRY(copy->fields.Leave(0, copy->fields.count));
-  copy->size = copy->IsBinary() ? binaryHeaderSize : 0;
+  if (!copy->IsBinary()) copy->size = 0;
+  K_TRY(copy->CopyContent(*hSrcRecord));
   for (const KRef<ANField>& field : hSrcRecord->fields) {
     KRef<ANField> fieldCopy;
     K_TRY(KCreate(fieldCopy.Out()));
@@ -160,6 +159,7 @@ KResult ANRecord::Close() {
   KKeepFirst(result, KObject::Close());
   return result;
 }
+KResult ANRecord::SetCompression(KInt32) { return KErrorReportW(keNotSupported); }
 KRef<ANTemplate> ANRecord::Owner() const {
   return KRef(static_cast<HANTemplate>(static_cast<HKObject>(owner.Get())));
 }
@@ -218,6 +218,20 @@ KResult ANRecordEndUpdate(HANRecord hRecord) {
 }
 
 // ---- Properties ----
+
+KResult ANRecordCheckStandard(HANRecord hRecord) {
+  K_NOT_NULL(hRecord);
+  return hRecord->validationLevel == ANValidationLevel::Standard
+             ? KResult(0)
+             : KErrorReportW(keNotSupported, u"The record validation level is not is standard");
+}
+KResult ANRecordGetType1Record(HANRecord hRecord, HANRecord* phRecord) {
+  K_NOT_NULL(hRecord);
+  K_NOT_NULL(phRecord);
+  const KRef<ANTemplate> owner = hRecord->Owner();
+  if (!owner) return KErrorReportW(keArgumentNull, u"ANRecord doesn't have ANTemplate to get ANType1Record");
+  return KCopyOut(owner->records[0], phRecord);
+}
 
 KResult ANRecordGetRecordType(HANRecord hRecord, HANRecordType* phValue) {
   K_GET(hRecord, recordType, phValue);
@@ -282,6 +296,8 @@ KResult ANRecordSetData(HANRecord hRecord, HKBuffer hValue) {
     return KErrorReportW(keNotSupported, u"Setting of data length in ASCII record is not supported");
   if (hRecord->data == hValue) return 0;
   if (!hValue && !CanLackData(*hRecord)) K_NOT_NULL(hValue);
+
+  K_TRY(hRecord->CanSetData());
 
   const auto sizeOf = [](HKBuffer hBuffer) { return KInt64(KBufferBytes(hBuffer).size()); };
   const KInt64 growth = sizeOf(hValue) - sizeOf(hRecord->data);

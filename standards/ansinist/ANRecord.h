@@ -48,6 +48,10 @@ struct ANRecord : KObject {
   virtual KResult ChangeVersion(KVersion /* oldVersion */) { return 0; }
   virtual KVersion GetMinimalVersion() const;  // that has all of its codes
 
+  virtual KResult CopyContent(const ANRecord&) { return 0; }  // what stands neither in fields nor in the data
+  virtual KResult CanSetData() const { return 0; }
+  virtual KResult SetCompression(KInt32 algorithm);  // of the picture that it will get
+
   KResult Close() override;
   KResult GetOwner(HKObject* phOwner) override;
 };
@@ -67,6 +71,7 @@ KResult ANRecordBeginUpdate(HANRecord hRecord);
 KResult ANRecordEndUpdate(HANRecord hRecord);
 
 KResult ANRecordGetRecordType(HANRecord hRecord, HANRecordType* phValue);
+KResult ANRecordGetType1Record(HANRecord hRecord, HANRecord* phRecord);  // of its transaction
 KResult ANRecordGetValidationLevel(HANRecord hRecord, ANValidationLevel* pValue);
 KResult ANRecordGetVersion(HANRecord hRecord, KVersion* pValue);
 KResult ANRecordGetIsValidated(HANRecord hRecord, KBoolean* pValue);
@@ -97,6 +102,7 @@ KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest
                                           KInt32* pValueCount);
 
 // For the records' own code, and the transaction's.
+KResult ANRecordCheckStandard(HANRecord hRecord);  // typed values are there at that level only
 KResult ANRecordJoinField(HANRecord hRecord, KInt32 index, HANField hField);  // wherever it stands
 KResult ANRecordFormatHeader(HANRecord hRecord, KInt32 fieldNumber, HKString* phHeader);
 KResult ANRecordFormatIdc(HANRecord hRecord, KInt32 idc, HKString* phText);

@@ -7,6 +7,7 @@
 #include "standards/ansinist/ANCheck.h"
 #include "standards/ansinist/ANContent.h"
 #include "standards/ansinist/ANTraditional.h"
+#include "standards/ansinist/ANType1Record.h"
 
 namespace {
 
@@ -193,6 +194,19 @@ KResult ANTemplateSetRecordCapacity(HANTemplate hTemplate, KInt32 value) {
   return KListSetCapacity(&hTemplate->records, value);
 }
 
+// When the last picture that they were for has gone.
+static KResult ResetResolutions(const ANTemplate& transaction) {
+  const HANRecord hFirst = transaction.records[0];
+  const auto needsThem = [](const KRef<ANRecord>& record) {
+    return record->validationLevel == ANValidationLevel::Standard &&
+           record->recordType->IsBinaryInVersion(record->version);
+  };
+  return hFirst->validationLevel != ANValidationLevel::Standard ||
+                 std::ranges::any_of(transaction.records, needsThem)
+             ? KResult(0)
+             : ANType1RecordSetResolutions(static_cast<HANType1Record>(hFirst), 0, 0);
+}
+
 KResult ANTemplateRemoveRecordAt(HANTemplate hTemplate, KInt32 index) {
   K_NOT_NULL(hTemplate);
   auto& records = hTemplate->records;
@@ -201,7 +215,10 @@ KResult ANTemplateRemoveRecordAt(HANTemplate hTemplate, KInt32 index) {
   K_INDEX(index, records.count);
   K_TRY(ANContentRemove(records[0], index, 1));
   hTemplate->isValidated = false;
-  return records.Leave(index, 1);
+  const bool wasBinary = records[index]->recordType->IsBinaryInVersion(hTemplate->version);
+  KResult result = records.Leave(index, 1);
+  if (wasBinary) KKeepFirst(result, ResetResolutions(*hTemplate));
+  return result;
 }
 KResult ANTemplateClearRecords(HANTemplate hTemplate) {
   K_NOT_NULL(hTemplate);
@@ -209,7 +226,9 @@ KResult ANTemplateClearRecords(HANTemplate hTemplate) {
   if (records.count <= 1) return 0;
   K_TRY(ANContentRemove(records[0], 1, records.count - 1));
   hTemplate->isValidated = false;
-  return records.Leave(1, records.count - 1);
+  KResult result = records.Leave(1, records.count - 1);
+  KKeepFirst(result, ResetResolutions(*hTemplate));
+  return result;
 }
 
 KResult ANTemplateGetMaxIdc(HANTemplate hTemplate, KInt32* pValue) {

@@ -5,6 +5,7 @@
 #include "core/base/KIntegerText.h"
 #include "core/services/streams/KBinaryReader.h"
 #include "core/services/streams/KMemoryStream.h"
+#include "standards/ansinist/ANBinaryRecord.h"
 #include "standards/ansinist/ANContent.h"
 
 namespace {
@@ -100,7 +101,7 @@ KResult RecordReader::ReadBinary() {
   K_TRY(ANRecordFormatIdc(hRecord, idc, text.Out()));
   K_TRY(ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text));
   K_TRY(KBinaryReaderReadNewBuffer(hReader, length - headSize, true, data.Out()));
-  return ANRecordSetData(hRecord, data);
+  return static_cast<HANBinaryRecord>(hRecord)->ReadBytes(data, flags);
 }
 
 KResult RecordReader::ReadByte(KUInt8* pByte) {
@@ -355,7 +356,9 @@ KResult WriteBinary(const ANRecord& record, HKStream hStream) {
   const KUInt32 size = KUInt32(record.size);
   const KUInt8 head[] = {KUInt8(size >> 24), KUInt8(size >> 16), KUInt8(size >> 8), KUInt8(size),
                          KUInt8(idc)};
+  const auto& rest = static_cast<const ANBinaryRecord&>(record).head;
   K_TRY(hStream->Write(head, sizeof head));
+  K_TRY(hStream->Write(rest.begin(), KSizeType(rest.count)));
   return record.data ? KStreamWriteBuffer(hStream, record.data) : KResult(0);
 }
 

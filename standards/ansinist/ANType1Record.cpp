@@ -422,12 +422,17 @@ static KResult CheckIdcs(const ANCheck& check, const ANTemplate& transaction) {
   return 0;
 }
 
+KResult ANType1RecordSetResolutions(HANType1Record hRecord, KUInt32 nsr, KUInt32 ntr) {
+  KUInt32 oldNsr;
+  K_TRY(ANType1RecordGetNativeScanningResolution(hRecord, &oldNsr));
+  K_TRY(ANType1RecordSetNativeScanningResolution(hRecord, nsr));
+  const KResult result = ANType1RecordSetNominalTransmittingResolution(hRecord, ntr);
+  if (result < 0) (void)ANType1RecordSetNativeScanningResolution(hRecord, oldNsr);
+  return result;
+}
+
 static KResult CheckResolutions(const ANCheck& check, HANType1Record hRecord, bool areNeeded) {
   constexpr KUInt32 usual = 19690;
-  const auto set = [hRecord](KUInt32 nsr, KUInt32 ntr) {
-    K_TRY(ANType1RecordSetNativeScanningResolution(hRecord, nsr));
-    return ANType1RecordSetNominalTransmittingResolution(hRecord, ntr);
-  };
   const auto report = [&check](KInt32 field, const KWChar* message) {
     return check.Report(field, -1, message, bctConsistency);
   };
@@ -435,7 +440,9 @@ static KResult CheckResolutions(const ANCheck& check, HANType1Record hRecord, bo
   K_TRY(ANType1RecordGetNativeScanningResolution(hRecord, &nsr));
   K_TRY(ANType1RecordGetNominalTransmittingResolution(hRecord, &ntr));
   if (check.IsMending())
-    return areNeeded ? set(nsr ? nsr : usual, ntr ? ntr : usual) : nsr || ntr ? set(0, 0) : KResult(0);
+    return areNeeded    ? ANType1RecordSetResolutions(hRecord, nsr ? nsr : usual, ntr ? ntr : usual)
+           : nsr || ntr ? ANType1RecordSetResolutions(hRecord, 0, 0)
+                        : KResult(0);
   if (areNeeded && nsr == 0)
     K_TRY(report(11,
                  u"Native scanning resolution (NSR) value can NOT be zero when resolution-dependent type "

@@ -57,6 +57,7 @@ KResult ANType1RecordGetNativeScanningResolution(HANType1Record hRecord, KUInt32
 KResult ANType1RecordSetNativeScanningResolution(HANType1Record hRecord, KUInt32 value);
 KResult ANType1RecordGetNominalTransmittingResolution(HANType1Record hRecord, KUInt32* pValue);
 KResult ANType1RecordSetNominalTransmittingResolution(HANType1Record hRecord, KUInt32 value);
+KResult ANType1RecordSetResolutions(HANType1Record hRecord, KUInt32 nsr, KUInt32 ntr);  // both or none
 
 KResult ANType1RecordGetDomain(HANType1Record hRecord, ANDomain* pValue, KBoolean* pHasValue);
 KResult ANType1RecordSetDomain(HANType1Record hRecord, const ANDomain* pValue);  // NULL: none

@@ -9,15 +9,12 @@ static KResult ToArray(auto& values, const KValueOperations& operations, KInt32 
   K_NOT_NULL(parValues);
   K_NOT_NULL(pValueCount);
   K_TRY(KListSetCount(&list, count));
-  for (KInt32 i = 0; i < count; i++)
-    K_TRY(values.Get(i, list.items + i * operations.size));
+  for (KInt32 i = 0; i < count; i++) K_TRY(values.Get(i, list.items + i * operations.size));
   return KListToArrayRange(&list, 0, count, operations.size, nullptr, parValues, pValueCount);
 }
 
 KResult ANValues::Open() {
-  K_NOT_NULL(hRecord);
-  if (hRecord->validationLevel != ANValidationLevel::Standard)
-    return KErrorReportW(keNotSupported, u"The record validation level is not is standard");
+  K_TRY(ANRecordCheckStandard(hRecord));
   info = hRecord->recordType->FindField(hRecord->version, layout);
   hField = info ? hRecord->Find(info->number) : nullptr;
   count = hField ? hField->subFields.count : 0;

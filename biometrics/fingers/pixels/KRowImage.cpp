@@ -10,22 +10,6 @@ KResult Wrap(const KFWorkImage& image, HKImage* phImage) {
                                 KMemoryType::None, 0, phImage);
 }
 
-// Spokes leave out pixels of large discs, and reach every pixel of small ones.
-template <class Visit>
-void WalkSpoke(KFPixel from, KInt32 dx, KInt32 dy, Visit visit) {
-  const KInt32 width = std::abs(dx), height = std::abs(dy), steps = std::max(width, height);
-  const KInt32 shorter = std::min(width, height), stepX = dx < 0 ? -1 : 1, stepY = dy < 0 ? -1 : 1;
-  KFPixel at = from;
-  for (KInt32 i = 0, error = steps / 2; i < steps; i++) {
-    error -= shorter;
-    const bool turns = error < 0;
-    if (turns) error += steps;
-    if (turns || width >= height) at.x += stepX;
-    if (turns || width < height) at.y += stepY;
-    visit(at);
-  }
-}
-
 }  // namespace
 
 KResult KRowImageFromImage(KFWorkImage& dstImage, HKImage hSrcImage) {
@@ -73,6 +57,7 @@ void KRowImageDrawLine(KFPixel from, KFPixel to, KFWorkImage& image, KUInt8 valu
       from, to, [&](KFPixel p) { image[p.y][p.x] = value; }, 51);
 }
 
+// Spokes leave out pixels of large discs, and reach every pixel of small ones.
 void KFDrawDisc(KFWorkImage& image, KUInt8 value, KFPixel center, KInt32 radius) {
   const KFBox box{0, 0, image.Width() - 1, image.Height() - 1};
   const auto darken = [&](KFPixel p) {
@@ -82,7 +67,7 @@ void KFDrawDisc(KFWorkImage& image, KUInt8 value, KFPixel center, KInt32 radius)
   for (KInt32 x = 0, y = radius, decision = 1 - radius; x <= y; x++) {  // an eighth of the circle
     for (const auto& [dx, dy] : {KFPixel{x, y}, KFPixel{y, x}})
       for (const KInt32 signX : {-1, 1})
-        for (const KInt32 signY : {-1, 1}) WalkSpoke(center, signX * dx, signY * dy, darken);
+        for (const KInt32 signY : {-1, 1}) KFWalkSpoke(center, signX * dx, signY * dy, darken);
     decision += decision < 0 ? 2 * x + 3 : 2 * (x - y--) + 5;
   }
 }

@@ -16,6 +16,8 @@ KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer*
   if (coding.jpegQuality > 0) K_TRY(JpegInfoSetQuality(static_cast<HJpegInfo>(&*info), coding.jpegQuality));
   if (coding.jpeg2KProfile != Jpeg2KProfile::None)
     K_TRY(KJpeg2KInfoSetProfile(static_cast<HJpeg2KInfo>(&*info), coding.jpeg2KProfile));
+  if (coding.isJpegLossless) K_TRY(JpegInfoSetIsLossless(static_cast<HJpegInfo>(&*info), true));
+  if (coding.isJpeg2KLossless) K_TRY(KJpeg2KInfoSetRatio(static_cast<HJpeg2KInfo>(&*info), 0));
   return KImageSaveToMemory(hImage, format, info, 0, phData);
 }
 

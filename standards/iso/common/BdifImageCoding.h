@@ -9,6 +9,7 @@ struct BdifImageCoding {                                         // and what a s
   KResult (*getFormat)(HKImageFormat* phImageFormat) = nullptr;  // NULL: whatever the data are, to decode
   KInt32 jpegQuality = 0;
   Jpeg2KProfile jpeg2KProfile = Jpeg2KProfile::None;
+  bool isJpegLossless = false, isJpeg2KLossless = false;  // the latter without a profile
 };
 
 KResult BdifImageEncode(HKImage hImage, const BdifImageCoding& coding, HKBuffer* phData);

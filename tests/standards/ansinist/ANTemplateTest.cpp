@@ -5,12 +5,13 @@
 
 namespace {
 
+const std::string fingerHead("\0\x01\xFF\xFF\xFF\xFF\xFF\0\0\x04\0\x03\0", 13);  // 4 x 3 pixels
 const std::string picture("\x1C\x1D\x1E\x1F\0\xFF:9.999", 12);
 
 std::string Transaction() {  // with a record of each encoding
   return ANTestRecord(1, {{2, "0400"}, {3, "1/3;2/00;4/1;14/2"}, {4, "CRM"}, {9, "T-1"}, {13, "name/1.0"}}) +
          ANTestRecord(2, {{2, "00"}, {3, "Zo\xC3\xAB"}, {1000, "a/;/b;"}, {5, ""}}) +
-         ANTestBinaryRecord(1, picture) + ANTestRecord(14, {{2, "2"}, {3, "1"}, {999, picture}});
+         ANTestBinaryRecord(1, fingerHead + picture) + ANTestRecord(14, {{2, "2"}, {3, "1"}, {999, picture}});
 }
 std::string Content(HANTemplate hTemplate) {
   KRef<ANField> content;

@@ -45,9 +45,9 @@ inline KResult ANTestRead(const std::string& bytes, KUInt32 flags, HANTemplate* 
   return ANTemplateCreateFromMemory(buffer, level, ANEncodingType::Traditional, flags, nullptr, phTemplate);
 }
 
-inline std::string ANTestSaved(HKObject hTemplate) {
+inline std::string ANTestSaved(HKObject hTemplate, KUInt32 flags = 0) {
   KRef<KBuffer> buffer;
-  EXPECT_PRED_FORMAT1(KTestSucceeded, KObjectSaveToMemoryN(hTemplate, 0, buffer.Out()));
+  EXPECT_PRED_FORMAT1(KTestSucceeded, KObjectSaveToMemoryN(hTemplate, flags, buffer.Out()));
   const auto bytes = KBufferBytes(buffer);
   return {bytes.begin(), bytes.end()};
 }
