@@ -12,7 +12,8 @@ KResult ANCheck::Report(KInt32 fieldNumber, KInt32 index, const KText& message, 
 
 KResult ANCheck::Run() const {
   hRecord->isValidated = false;
-  K_TRY(CheckMandatoryFields());
+  for (const auto& fields : {hRecord->recordType->table->fields, hRecord->recordType->table->common})
+    for (const ANFieldInfo& info : fields) K_TRY(CheckPresence(info));
   for (const KRef<ANField>& field : hRecord->fields) K_TRY(CheckField(field));
   K_TRY(hRecord->CheckConsistency(*this));
   const auto& results = hRecord->conformanceTestResults;
@@ -22,21 +23,17 @@ KResult ANCheck::Run() const {
   return 0;
 }
 
-KResult ANCheck::CheckMandatoryFields() const {
-  for (const ANFieldInfo& info : hRecord->recordType->table->fields) {
-    if (!info.IsIn(hRecord->version)) continue;
-    const HANField hField = hRecord->Find(info.number);
-    if (info.isMandatory && !hField) {
-      K_TRY(IsMending()
-                ? ANRecordAddField(hRecord, info.number, nullptr)
-                : Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument));
-    } else if (!info.isMandatory && hField && IsMending() && hField->IsEmpty()) {
-      KInt32 index;
-      K_TRY(ANRecordGetFieldIndexByNumber(hRecord, info.number, &index));
-      K_TRY(ANRecordRemoveFieldInternal(hRecord, index));
-    }
-  }
-  return 0;
+KResult ANCheck::CheckPresence(const ANFieldInfo& info) const {
+  if (!info.IsIn(hRecord->version)) return 0;
+  const HANField hField = hRecord->Find(info.number);
+  if (info.isMandatory && !hField)
+    return IsMending()
+               ? ANRecordAddField(hRecord, info.number, nullptr)
+               : Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument);
+  if (info.isMandatory || !hField || !IsMending() || !hField->IsEmpty()) return 0;
+  KInt32 index;
+  K_TRY(ANRecordGetFieldIndexByNumber(hRecord, info.number, &index));
+  return ANRecordRemoveFieldInternal(hRecord, index);
 }
 
 namespace {
@@ -106,8 +103,16 @@ KResult SubFieldCheck::CheckGroups(const ANGroup& group, const void* pOwner) {
   }
   KList values(*group.value);
   K_TRY(KListSetCount(&values, 1));
-  for (KInt32 i = first; i < texts.count; i++)
-    K_TRY(ReadItem(group.items[KSizeType((i - first) % step)], texts[i], values.items, nullptr));
+  for (KInt32 i = first; i < texts.count;) {
+    bool isRead = true;
+    for (const ANItem& item : group.items) {
+      if (item.read(texts[i++], values.items)) continue;
+      if (isRead) K_TRY(Report(item.badFormat));
+      isRead = false;
+    }
+    if (const KWChar* const fault = isRead ? group.FaultOf(values.items, context) : nullptr)
+      K_TRY(Report(fault));
+  }
   return 0;
 }
 
@@ -144,7 +149,7 @@ KResult ANCheck::CheckField(HANField hField) const {
   const ANFieldInfo* const info = type.FindField(version, number);
   if (!info || !info->layout) return 0;
   const ANLayout& layout = *info->layout;
-  const ANContext context{*hRecord, version, true};
+  const ANContext context{*hRecord, version, true, IsMending()};
   const auto& subFields = hField->subFields;
   if (layout.tooMany && subFields.count > layout.limit(context))
     K_TRY(Report(number, -1, layout.tooMany, bctValue, layout.errorCode));

@@ -16,6 +16,6 @@ struct ANCheck {
   KResult Run() const;
 
  private:
-  KResult CheckMandatoryFields() const;
+  KResult CheckPresence(const ANFieldInfo& info) const;
   KResult CheckField(HANField hField) const;
 };

@@ -4,6 +4,8 @@
 
 #include "core/object/KDateTime.h"
 
+inline constexpr KDateTime anNoMoment = ~KUInt64(0);
+
 KResult ANDateTimeParse(const KText& value, KBoolean withTime, KBoolean zoneOptional, KBoolean twoDigitYear,
                         KDateTime* pValue);
 KResult ANDateTimeTryParse(const KText& value, KBoolean withTime, KBoolean zoneOptional,

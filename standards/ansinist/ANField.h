@@ -5,7 +5,14 @@
 #include "standards/ansinist/ANSubField.h"
 #include "standards/iso/common/BdifChildren.h"
 
-enum : KInt32 { anLengthField = 1, anIdcField = 2, anContentField = 3, anDataField = 999 };
+enum : KInt32 {
+  anLengthField = 1,
+  anIdcField = 2,
+  anContentField = 3,
+  anWidthField = 6,   // of pictures in tagged records
+  anHeightField = 7,  // the same
+  anDataField = 999
+};
 
 struct ANField final : KObject {
   KWeakReference owner;  // the record

@@ -10,7 +10,7 @@ void ANLayout::Read(const ANTexts& texts, void* pValue) const {
 KResult ANLayout::Write(const void* pValue, ANTexts* pTexts) const {
   K_TRY(pTexts->SetCount(KInt32(items.size())));
   for (KInt32 i = 0; i < pTexts->count; i++) K_TRY(items[KSizeType(i)].write(pValue, (*pTexts)[i].Out()));
-  while (pTexts->count > leastItems && KStringIsNullOrEmpty(pTexts->end()[-1]))
+  while (!hasAllItems && pTexts->count > leastItems && KStringIsNullOrEmpty(pTexts->end()[-1]))
     K_TRY(pTexts->SetCount(pTexts->count - 1));
   return 0;
 }
@@ -25,8 +25,17 @@ KResult ANLayout::Rewrite(const void* pValue, HANSubField hSubField) const {
   return ANSubFieldExchangeItems(hSubField, texts);
 }
 
-const KWChar* ANLayout::FaultOf(const void* pValue, const ANContext& context) const {
+static const KWChar* FaultOfItems(std::span<const ANItem> items, const void* pValue, const ANContext& context,
+                                  const KWChar* unnamed) {
   for (const ANItem& item : items)
-    if (item.suits && !item.suits(pValue, context)) return item.badValue ? item.badValue : badCount;
+    if (item.suits && !item.suits(pValue, context)) return item.badValue ? item.badValue : unnamed;
+  return nullptr;
+}
+const KWChar* ANGroup::FaultOf(const void* pValue, const ANContext& context) const {
+  const KWChar* const fault = FaultOfItems(items, pValue, context, badValue);
+  return fault || !suits || suits(pValue, context) ? fault : badValue;
+}
+const KWChar* ANLayout::FaultOf(const void* pValue, const ANContext& context) const {
+  if (const KWChar* const fault = FaultOfItems(items, pValue, context, badCount)) return fault;
   return faultOf ? faultOf(pValue, context) : nullptr;
 }

@@ -26,6 +26,7 @@ struct ANContext {  // what a value is held against
   const ANRecord& record;
   KVersion version;       // the record's, or the one that it shall have
   bool isStored = false;  // the value stands in texts that were read; else somebody sets it
+  bool isLenient = false;
 
   KInt32 Type() const { return record.recordType->number; }
 };
@@ -168,8 +169,11 @@ struct ANGroup {
   ANRange (*limits)(const void* pOwner, const ANContext& context) = nullptr;  // of their number
   const KWChar *badNumberFormat = nullptr, *tooFew = nullptr, *tooMany = nullptr;
   const KWChar* badNumber = nullptr;  // it is not that of the items
-  const KWChar* full = nullptr;       // when inserting
+  const KWChar* badValue = nullptr;   // of all items of a group together
+  bool (*suits)(const void* pValue, const ANContext& context) = nullptr;
   ANRefusal refusal = {};
+
+  const KWChar* FaultOf(const void* pValue, const ANContext& context) const;
 };
 
 struct ANLayout {
@@ -177,9 +181,11 @@ struct ANLayout {
   const KValueOperations* value;                  // of what the items make up
   const KWChar* frame;                            // of messages: {S} is what is wrong
   const KWChar* badCount = u"an invalid format";  // of items
-  KInt32 leastItems = KInt32(items.size());       // empty ones behind them aren't written
+  KInt32 leastItems = KInt32(items.size());       // empty ones behind them aren't written ...
+  bool hasAllItems = false;                       // ... unless they are
   const ANGroup* group = nullptr;
-  KInt32 errorCode = keFormat;  // of a fault when reading
+  const KWChar* groupFull = nullptr;  // there are as many as there may be
+  KInt32 errorCode = keFormat;        // of a fault when reading
   const KWChar* (*faultOf)(const void* pValue, const ANContext& context) = nullptr;  // of all items together
 
   // In lenient reading: texts that are meant well are written anew; then what doesn't suit is changed.
@@ -226,6 +232,10 @@ void ANMendOf(void* pValue, const ANContext& context) {
 }
 template <auto function>  // KVersion SinceOfCode(const ANCode& value)
 KVersion ANSinceOf(const void* pValue, const ANContext& context) {
+  return ANApply<function>(*static_cast<typename an::ArgumentOf<decltype(function)>::Type*>(pValue), context);
+}
+template <auto function>  // bool IsVertex(const KPoint& value)
+bool ANSuitsOf(const void* pValue, const ANContext& context) {
   return ANApply<function>(*static_cast<typename an::ArgumentOf<decltype(function)>::Type*>(pValue), context);
 }
 template <KInt32 count>

@@ -448,7 +448,7 @@ static KResult CheckFieldVersion(const ANRecord& record, const ANField& field, K
   if (!record.recordType->FindField(newVersion, *layout))  // it will be dropped
     return layout->notInVersion ? KErrorReportW(keInvalidOperation, layout->notInVersion) : KResult(0);
   if (!layout->notValidInVersion) return 0;
-  const ANContext context{record, newVersion};
+  const ANContext context{record, newVersion, true};
   for (const KRef<ANSubField>& subField : field.subFields) {
     KList values(*layout->value);
     K_TRY(KListSetCount(&values, 1));
@@ -513,7 +513,7 @@ KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
         const ANFieldInfo* const info = isStandard ? type.FindField(oldVersion, number) : nullptr;
         const ANFieldInfo* const newInfo = type.FindField(newVersion, number);
         return number > type.GetMaxFieldNumber(newVersion) ||
-               (info && (!newInfo || newInfo->layout != info->layout));
+               (info && (!newInfo || std::u16string_view(newInfo->code) != info->code));
       };
   for (KInt32 end = hRecord->fields.count, first = end; end > 0; end = --first) {
     while (isLost(hRecord->fields[first - 1]->number)) first--;  // LEN isn't

@@ -5,6 +5,7 @@
 #include "core/base/KStringOperations.h"
 #include "core/object/KError.h"
 #include "standards/ansinist/ANFImageBinaryRecord.h"
+#include "standards/ansinist/ANType16Record.h"
 #include "standards/ansinist/ANType1Record.h"
 #include "standards/ansinist/ANType8Record.h"
 
@@ -85,7 +86,7 @@ constexpr ANRecordTable tables[] = {
     {15, an30, u"Variable-resolution palmprint image", "itl:PackagePalmprintImageRecord", AsciiBinary,
      ANRecordTypeOf, imageFields},
     {16, an30, u"User-defined variable-resolution testing image", "itl:PackageUserDefinedTestingImageRecord",
-     AsciiBinary, ANRecordTypeOf, testingFields},
+     AsciiBinary, ANType16RecordTypeOf, testingFields, &anType16Fields},
     {17, an40, u"Iris image", "itl:PackageIrisImageRecord", AsciiBinary, ANRecordTypeOf, imageFields},
     {20, an50, u"Source representaton record", "itl:PackageSourceRepresentationRecord", AsciiBinary,
      ANRecordTypeOf, imageFields},
@@ -137,8 +138,9 @@ bool ANRecordTable::IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) c
 template <class P>
 static const ANFieldInfo* FindIn(const ANFieldTable* table, P isWanted) {
   if (table)
-    for (const ANFieldInfo& info : table->fields)
-      if (isWanted(info)) return &info;
+    for (const auto& fields : {table->fields, table->common})
+      for (const ANFieldInfo& info : fields)
+        if (isWanted(info)) return &info;
   return nullptr;
 }
 const ANFieldInfo* ANRecordTable::FindField(KVersion inVersion, KInt32 fieldNumber) const {

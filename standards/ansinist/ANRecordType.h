@@ -26,6 +26,7 @@ struct ANFieldInfo {  // a field that the standard defines; its number may have 
 };
 struct ANFieldTable {  // of a type, in ascending order; LEN, IDC or VER, and the data are in all
   std::span<const ANFieldInfo> fields;
+  std::span<const ANFieldInfo> common = {};  // behind them, in many types
 };
 
 struct ANRecordTable {

@@ -35,8 +35,6 @@ using HANType1Record = ANType1Record*;
 K_DECLARE_TYPE(ANType1Record);
 extern const ANFieldTable anType1Fields;
 
-inline constexpr KDateTime anNoMoment = ~KUInt64(0);
-
 KResult ANType1RecordGetTransactionType(HANType1Record hRecord, HKString* phValue);
 KResult ANType1RecordSetTransactionType(HANType1Record hRecord, const KText& value);
 KResult ANType1RecordGetDate(HANType1Record hRecord, KDateTime* pValue);

@@ -107,6 +107,18 @@ KResult ANValues::Clear() {
   return ANRecordRemoveFieldInternal(hRecord, index);
 }
 
+KResult ANValues::GetCapacity(KInt32* pValue) {
+  K_TRY(Open());
+  K_NOT_NULL(pValue);
+  *pValue = 0;
+  return hField ? KListGetCapacity(&hField->subFields, pValue) : KResult(0);
+}
+KResult ANValues::SetCapacity(KInt32 value) {
+  K_TRY(Open());
+  K_NOT_NEGATIVE(value);
+  return hField ? KListSetCapacity(&hField->subFields, value) : KResult(0);
+}
+
 KResult ANValues::GetOnly(void* pValue, KBoolean* pHasValue) {
   K_TRY(Open());
   K_NOT_NULL(pValue);
@@ -135,10 +147,9 @@ KResult ANGroups::Open() {
 KResult ANGroups::Check(const void* pValue) const {
   const ANGroup& group = *values.layout.group;
   K_NOT_NULL(pValue);
-  for (const ANItem& item : group.items)
-    if (item.suits && !item.suits(pValue, {*values.hRecord, values.hRecord->version}))
-      return KErrorReportW(group.refusal.code, group.refusal.message, group.refusal.param);
-  return 0;
+  return group.FaultOf(pValue, {*values.hRecord, values.hRecord->version})
+             ? KErrorReportW(group.refusal.code, group.refusal.message, group.refusal.param)
+             : KResult(0);
 }
 KResult ANGroups::Replace(KInt32 index, KInt32 oldCount, const void* pValue) {
   const ANGroup& group = *values.layout.group;
@@ -195,7 +206,7 @@ KResult ANGroups::Insert(KInt32 index, const void* pValue) {
     K_TRY(KListSetCount(&owners, 1));
     values.layout.Read(hSubField->items, owners.items);
     if (count >= group.limits(owners.items, {*values.hRecord, values.hRecord->version}).most)
-      return KErrorReportW(keInvalidOperation, group.full);
+      return KErrorReportW(keInvalidOperation, values.layout.groupFull);
   }
   return Replace(index, 0, pValue);
 }

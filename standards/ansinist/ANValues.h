@@ -32,6 +32,9 @@ class ANValues {
   KResult RemoveAt(KInt32 index);
   KResult Clear();
 
+  KResult GetCapacity(KInt32* pValue);  // 0 without the field
+  KResult SetCapacity(KInt32 value);
+
   // Of a field that has one value or none.
   KResult GetOnly(void* pValue, KBoolean* pHasValue);  // none: the value stays
   KResult SetOnly(const void* pValue);                 // NULL: none
@@ -110,6 +113,21 @@ class ANGroups {
   KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, nullptr, nullptr, Owner##Set##Item, \
                 Owner##Insert##Item, Owner##Remove##Item##At, Owner##Clear##Items>(u"" #Items)
 
+#define K_DECLARE_AN_CAPACITY(Owner, Item)                              \
+  KResult Owner##Get##Item##Capacity(H##Owner hRecord, KInt32* pValue); \
+  KResult Owner##Set##Item##Capacity(H##Owner hRecord, KInt32 value)
+#define K_AN_CAPACITY(Owner, Item, layout)                               \
+  KResult Owner##Get##Item##Capacity(H##Owner hRecord, KInt32* pValue) { \
+    return ANValues(hRecord, layout).GetCapacity(pValue);                \
+  }                                                                      \
+  KResult Owner##Set##Item##Capacity(H##Owner hRecord, KInt32 value) {   \
+    return ANValues(hRecord, layout).SetCapacity(value);                 \
+  }
+#define K_AN_ROOMY_COLLECTION_OF(Owner, Item, Items)                                                        \
+  KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item, Owner##Get##Item##Capacity,                      \
+                Owner##Set##Item##Capacity, Owner##Set##Item, Owner##Insert##Item, Owner##Remove##Item##At, \
+                Owner##Clear##Items>(u"" #Items)
+
 #define K_DECLARE_AN_PLAIN_COLLECTION(Owner, Item, Items, Type, ...) \
   K_AN_DECLARE_LIST(Owner, Item, Items, Type, Type, __VA_ARGS__, H##Owner hRecord)
 #define K_AN_PLAIN_COLLECTION(Owner, Item, Items, Type, layout, ...) \
@@ -149,6 +167,14 @@ KResult ANSetValue(HANRecord hRecord, const ANLayout& layout, const std::type_id
                    bool isOptional, const T& value) {
   return ANValues(hRecord, layout).SetOnly(isOptional && value == none ? nullptr : &value);
 }
+template <class T>  // an absent one reads as T{}
+KResult ANGetOptional(HANRecord hRecord, const ANLayout& layout, T* pValue, KBoolean* pHasValue) {
+  T value{};
+  K_TRY(ANValues(hRecord, layout).GetOnly(&value, pHasValue));
+  K_NOT_NULL(pValue);
+  *pValue = std::move(value);
+  return 0;
+}
 KResult ANGetText(HANRecord hRecord, const ANLayout& layout, HKString* phValue);
 KResult ANSetText(HANRecord hRecord, const ANLayout& layout, bool isOptional, const KText& value);
 
@@ -177,7 +203,7 @@ KResult ANSetText(HANRecord hRecord, const ANLayout& layout, bool isOptional, co
   KResult Owner##Set##Name(H##Owner hRecord, const Type* pValue)
 #define K_AN_OPTIONAL(Owner, Name, Type, layout)                                  \
   KResult Owner##Get##Name(H##Owner hRecord, Type* pValue, KBoolean* pHasValue) { \
-    return ANValues(hRecord, layout).GetOnly(pValue, pHasValue);                  \
+    return ANGetOptional(hRecord, layout, pValue, pHasValue);                     \
   }                                                                               \
   KResult Owner##Set##Name(H##Owner hRecord, const Type* pValue) {                \
     return ANValues(hRecord, layout).SetOnly(pValue);                             \

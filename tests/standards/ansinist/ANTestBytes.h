@@ -37,6 +37,34 @@ inline std::string ANTestBinaryRecord(KUInt8 idc, const std::string& data) {
   return std::string(head, sizeof head) + data;
 }
 
+// A transaction of that record and its first one.
+inline std::string ANTestTransaction(KInt32 type, const std::vector<ANTestField>& fields,
+                                     const std::string& version) {
+  return ANTestRecord(1, {{2, version},
+                          {3, "1/1;" + std::to_string(type) + "/0"},
+                          {4, "CRM"},
+                          {5, "20240228"},
+                          {7, "DAI"},
+                          {8, "ORIGINATOR"},
+                          {9, "T-1"},
+                          {11, "00.00"},
+                          {12, "00.00"}}) +
+         ANTestRecord(type, fields);
+}
+
+// The texts of a field as ANTestField has them.
+inline std::string ANTestText(HANRecord hRecord, KInt32 number) {
+  const HANField hField = hRecord->Find(number);
+  std::string text;
+  if (!hField) return "none";
+  for (const KRef<ANSubField>& subField : hField->subFields) {
+    for (const KRef<KString>& item : subField->items) text += KTestText(item) + "/";
+    text.back() = ';';
+  }
+  text.pop_back();
+  return text;
+}
+
 inline KResult ANTestRead(const std::string& bytes, KUInt32 flags, HANTemplate* phTemplate,
                           ANValidationLevel level = ANValidationLevel::Minimal) {
   KRef<KBuffer> buffer;

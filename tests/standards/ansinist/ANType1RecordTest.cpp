@@ -23,17 +23,6 @@ KRef<ANTemplate> Read(const std::string& bytes) {
 HANType1Record First(HANTemplate hTemplate) {
   return static_cast<HANType1Record>(static_cast<HANRecord>(hTemplate->records[0]));
 }
-std::string FieldText(HANRecord hRecord, KInt32 number) {
-  const HANField hField = hRecord->Find(number);
-  std::string text;
-  if (!hField) return "none";
-  for (const KRef<ANSubField>& subField : hField->subFields) {
-    for (const KRef<KString>& item : subField->items) text += KTestText(item) + "/";
-    text.back() = ';';
-  }
-  text.pop_back();
-  return text;
-}
 
 }  // namespace
 
@@ -49,21 +38,21 @@ TEST(ANType1RecordTest, ValuesAreReadFromTheTextsAndWrittenToThem) {
   EXPECT_EQ(priority, 0);
 
   K_OK(ANType1RecordSetPriority(hRecord, 9));
-  EXPECT_EQ(FieldText(hRecord, 6), "9");
+  EXPECT_EQ(ANTestText(hRecord, 6), "9");
   EXPECT_FALSE(transaction->isValidated);
   K_OK(ANType1RecordSetPriority(hRecord, 0));
-  EXPECT_EQ(FieldText(hRecord, 6), "none");
+  EXPECT_EQ(ANTestText(hRecord, 6), "none");
   K_FAILS("-12 value is out of range (value)", ANType1RecordSetPriority(hRecord, 10));
   K_OK(ANType1RecordSetGmt(hRecord, date));
-  EXPECT_EQ(FieldText(hRecord, 14), "20240229000000Z");
+  EXPECT_EQ(ANTestText(hRecord, 14), "20240229000000Z");
   K_FAILS("-13 hValue format is invalid (hValue)", ANType1RecordSetTransactionType(hRecord, ""));
 
   K_OK(ANType1RecordSetNativeScanningResolution(hRecord, 19694));
-  EXPECT_EQ(FieldText(hRecord, 11), "19.69");
+  EXPECT_EQ(ANTestText(hRecord, 11), "19.69");
   K_OK(ANType1RecordSetNativeScanningResolution(hRecord, 19695));
-  EXPECT_EQ(FieldText(hRecord, 11), "19.70");
+  EXPECT_EQ(ANTestText(hRecord, 11), "19.70");
   K_OK(ANType1RecordSetNativeScanningResolution(hRecord, 0));
-  EXPECT_EQ(FieldText(hRecord, 11), "00.00");
+  EXPECT_EQ(ANTestText(hRecord, 11), "00.00");
 
   ANDomain domain;
   KBoolean hasValue;
@@ -75,7 +64,7 @@ TEST(ANType1RecordTest, ValuesAreReadFromTheTextsAndWrittenToThem) {
   K_OK(ANType1RecordGetDomain(hRecord, &domain, &hasValue));
   EXPECT_EQ(KTestText(domain.name), "NORAM");
   K_OK(ANType1RecordSetGeographicNameSet(hRecord, ANCountryCodeSet::Genc));
-  EXPECT_EQ(FieldText(hRecord, 18), "GENC");
+  EXPECT_EQ(ANTestText(hRecord, 18), "GENC");
   K_FAILS("-6 The standard field is read-only", ANFieldSetValue(hRecord->Find(18), "ISO"));
 
   const std::string saved = ANTestSaved(transaction);
@@ -95,7 +84,7 @@ TEST(ANType1RecordTest, CharsetsStandInOrderOnce) {
   EXPECT_EQ(index, 0);
   K_OK(ANType1RecordAddCharsetEx(hRecord, &utf8, &index));
   EXPECT_EQ(index, 1);
-  EXPECT_EQ(FieldText(hRecord, 15), "2/UNICODE;3/UTF-8;200//1.0");
+  EXPECT_EQ(ANTestText(hRecord, 15), "2/UNICODE;3/UTF-8;200//1.0");
   K_FAILS("-7 Charset with the same index already exists in the Type-1 record",
           ANType1RecordAddCharsetEx(hRecord, &utf8));
   K_FAILS(
@@ -105,11 +94,11 @@ TEST(ANType1RecordTest, CharsetsStandInOrderOnce) {
   K_OK(ANType1RecordRemoveCharsetAt(hRecord, 2));
   K_OK(ANType1RecordRemoveCharsetAt(hRecord, 1));
   K_OK(ANTemplateSetVersion(transaction, an50));
-  EXPECT_EQ(FieldText(hRecord, 15), "2/UTF-16");
+  EXPECT_EQ(ANTestText(hRecord, 15), "2/UTF-16");
   K_FAILS("-12 Type-1 record already contains maximal allowed character encodings count",
           ANType1RecordAddCharsetEx(hRecord, &own));
   K_OK(ANType1RecordClearCharsets(hRecord));
-  EXPECT_EQ(FieldText(hRecord, 15), "none");
+  EXPECT_EQ(ANTestText(hRecord, 15), "none");
 }
 
 TEST(ANType1RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
@@ -157,7 +146,7 @@ TEST(ANType1RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
     const KResult result =
         ANTestRead(bytes, AN_NON_STRICT_READ, transaction.Out(), ANValidationLevel::Standard);
     EXPECT_EQ(result >= 0, mended != nullptr) << error << KTestLastError();
-    if (result >= 0 && mended) EXPECT_EQ(FieldText(First(transaction), field.number), mended);
+    if (result >= 0 && mended) EXPECT_EQ(ANTestText(First(transaction), field.number), mended);
   }
 }
 

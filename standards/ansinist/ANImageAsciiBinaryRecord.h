@@ -1,0 +1,55 @@
+// What tagged records with pictures say of them: size, resolution, depth, colours and how they are packed.
+
+#pragma once
+
+#include "media/image/KImage.h"
+#include "standards/ansinist/ANAsciiBinaryRecord.h"
+#include "standards/ansinist/ANImageData.h"
+#include "standards/ansinist/ANOutline.h"
+#include "standards/iso/common/BdifTypes.h"
+
+K_ENUM(ANDeviceMonitoringMode, "ANDMM", Unspecified = 0, Controlled = 1, Assisted = 2, Observed = 3,
+       Unattended = 4, Unknown = 255);
+K_ENUM(ANMeasurementUnits, "ANMU", Unspecified = 0, Inches = 1, Millimeters = 2, InchesAndMillimeters = 3);
+
+// For the field tables: HLL, VLL, SLC, HPS, VPS, CGA, CSP, BPX, SHPS, SVPS, COM and DMM.
+extern const ANLayout anHorzLineLength, anVertLineLength, anScaleUnits, anHorzPixelScale, anVertPixelScale,
+    anCompressionAlgorithm, anColorSpace, anBitsPerPixel, anScanHorzPixelScale, anScanVertPixelScale,
+    anComment, anDeviceMonitoringMode;
+
+constexpr KUInt32 AN_LOW_RESOLUTION = 0x00200000;  // takes pictures of fingers from 250 pixels per inch
+
+struct ANImageAsciiBinaryRecord : ANAsciiBinaryRecord {
+  KResult CheckConsistency(const ANCheck& check) override;
+  KResult CheckData(const ANCheck& check) override;
+  KResult CanChangeVersion(KVersion newVersion) override;
+  KResult SetCompression(KInt32 algorithm) override;
+  virtual bool HasMonitoringMode(ANDeviceMonitoringMode) const { return true; }  // of all that exist
+  virtual KInt32 ImageProfile() const { return anAnyImage; }
+
+  bool HasImage() const;  // from 5.0, some types can do without
+  bool IsFrictionRidge() const { return recordType->number >= 13 && recordType->number <= 15; }
+};
+using HANImageAsciiBinaryRecord = ANImageAsciiBinaryRecord*;
+K_DECLARE_TYPE(ANImageAsciiBinaryRecord);
+
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, HorzLineLength, KInt32);  // -1, here and below: none
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, VertLineLength, KInt32);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, ScaleUnits, BdifScaleUnits);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, HorzPixelScale, KInt32);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, VertPixelScale, KInt32);
+KResult ANImageAsciiBinaryRecordGetCompressionAlgorithm(HANImageAsciiBinaryRecord hRecord,
+                                                        ANImageCompressionAlgorithm* pValue);
+KResult ANImageAsciiBinaryRecordGetVendorCompressionAlgorithm(HANImageAsciiBinaryRecord hRecord,
+                                                              HKString* phValue);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, BitsPerPixel, KUInt8);  // 255: none
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, ColorSpace, ANImageColorSpace);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, ScanHorzPixelScale, KInt32);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, ScanVertPixelScale, KInt32);
+K_DECLARE_AN_TEXT(ANImageAsciiBinaryRecord, Comment);
+K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, DeviceMonitoringMode, ANDeviceMonitoringMode);
+
+// A new record comes from ANImageRecordCreate, which says how its picture will be packed; it needs scale
+// units, too, before it takes one.
+KResult ANImageAsciiBinaryRecordSetImage(HANImageAsciiBinaryRecord hRecord, HKImage hImage, KUInt32 flags);
+KResult ANImageAsciiBinaryRecordToImage(HANImageAsciiBinaryRecord hRecord, KUInt32 flags, HKImage* phImage);
