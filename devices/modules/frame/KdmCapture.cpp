@@ -1,0 +1,120 @@
+#include "devices/modules/frame/KdmCapture.h"
+
+#include "core/services/system/KStopwatch.h"
+#include "devices/modules/frame/KdmModuleState.h"
+
+namespace {
+
+thread_local const KdmCapture* shownHere;  // the capture whose frame this thread is showing
+
+}  // namespace
+
+KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KSingle vertResolution,
+                       const void* pPixels, HKImage* phImage) {
+  KRef<KImage> image;
+  const KSizeType size = KSizeType(width) * height;
+  if (pPixels) {
+    K_TRY(KImageCreateFromData(kpfGrayscale8U, width, height, width, width, pPixels, size, 0, image.Out()));
+  } else {
+    K_TRY(KImageCreate(kpfGrayscale8U, width, height, width, 0, image.Out()));
+    std::memset(image->Row(0), 255, size);
+  }
+  K_TRY(KImageSetHorzResolution(image, horzResolution));
+  K_TRY(KImageSetVertResolution(image, vertResolution));
+  *phImage = image.Detach();
+  return 0;
+}
+
+KResult KdmCapture::Show(HKImage hFrame, KBiometricStatus* pStatus) {
+  const std::lock_guard guard(showing);
+  if (KBiometricStatusIsFinal(finalStatus)) {  // it comes too late
+    *pStatus = finalStatus;
+    return 0;
+  }
+  image = hFrame;
+  shownHere = this;
+  const KResult result =
+      request.pPreview(&device, request.hBiometric, &hFrame, 1, pStatus, request.pPreviewParam);
+  shownHere = nullptr;
+  if (result < 0 || !KBiometricStatusIsFinal(*pStatus)) return result;
+  const std::lock_guard stateGuard(lock);
+  finalStatus = *pStatus;
+  changed.notify_all();
+  return result;
+}
+
+bool KdmCapture::IsOver() const { return isCanceled || KBiometricStatusIsFinal(finalStatus); }
+
+bool KdmCapture::WaitUntilOver(KInt32 milliseconds) {
+  std::unique_lock guard(lock);
+  return changed.wait_for(guard, std::chrono::milliseconds(milliseconds), [this] { return IsOver(); });
+}
+
+KResult KdmCapture::Run(HKImage* phImage, KBiometricStatus* pStatus) {
+  KResult result = device.Begin(*this);
+  while (result >= 0 && !KBiometricStatusIsFinal(finalStatus)) {
+    result = TakeFrame();
+    if (result >= 0) WaitUntilOver(module.family.pause);
+  }
+  {
+    const std::lock_guard guard(cancelling);
+    isWorking = false;
+  }
+  KKeepFirst(result, device.End(*this));
+  K_TRY(result);
+  *pStatus = finalStatus;
+  *phImage = image.Detach();
+  return 0;
+}
+
+KResult KdmCapture::TakeFrame() {
+  KBiometricStatus status = KBiometricStatus::None;
+  if (isCanceled) {
+    status = KBiometricStatus::Canceled;
+    if (module.family.hidesCancel) {
+      finalStatus = status;
+      return 0;
+    }
+  } else {
+    K_TRY(CheckConnection());
+    const KResult result = device.Grab(*this, &status);
+    if (result < 0 || result == kdmNothingNew) return result;
+  }
+  return Show(KRef<KImage>(image), &status);
+}
+
+// Some libraries go on without a scanner as if no finger came.
+KResult KdmCapture::CheckConnection() {
+  constexpr KInt64 interval = 1000000000;
+  if (!module.family.watchesConnection) return 0;
+  KInt64 now;
+  K_TRY(KStopwatchGetTimestamp(&now));
+  if (now - connectionChecked < interval) return 0;
+  connectionChecked = now;
+  KBoolean isPresent;
+  K_TRY(module.IsPresent(&isPresent));
+  return isPresent ? KResult(0) : KErrorReportW(keInvalidOperation, u"Lost connection to scanner");
+}
+
+void KdmCapture::End() {
+  const std::lock_guard guard(lock);
+  hasEnded = true;
+  changed.notify_all();
+}
+
+KResult KdmCapture::Cancel() {
+  {
+    const std::lock_guard guard(lock);
+    isCanceled = true;
+    changed.notify_all();
+  }
+  if (shownHere == this) return 0;
+  for (;;) {  // a library forgets what it is told before it waits for a finger
+    {
+      const std::lock_guard guard(cancelling);
+      if (isWorking) K_TRY(device.Cancel());
+    }
+    std::unique_lock guard(lock);
+    if (changed.wait_for(guard, std::chrono::milliseconds(100), [this] { return hasEnded; })) return 0;
+  }
+}

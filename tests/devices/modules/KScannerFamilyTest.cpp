@@ -1,0 +1,142 @@
+// What every family does with its scanner: a row says how the scanner shows itself.
+
+#include "devices/modules/KScannerFamilies.h"
+
+#include <thread>
+
+#include "biometrics/samples/KFinger.h"
+#include "devices/manager/KFScanner.h"
+#include "platform/DeviceRegistry.h"
+#include "tests/KTest.h"
+#include "tests/devices/modules/ScriptedScanner.h"
+
+namespace {
+
+using Status = KBiometricStatus;
+
+struct Family {
+  const char *name, *vendorId, *maker;
+  std::string displayName, id, make, model, serialNumber;
+};
+
+void PrintTo(const Family& family, std::ostream* pStream) { *pStream << family.name; }
+
+const Family families[] = {
+    {"Upek", "147E", "", "Upek TCS3C #1", "Upek TCS3C usb:1", "Upek", "TCS3C", ""},
+};
+
+class KScannerFamilyTest : public testing::TestWithParam<Family> {
+ protected:
+  void SetUp() override {
+    platform::SetSystemDevicesRoot("/nowhere");
+    scanner.Reset();
+    K_OK(KDeviceManagerCreate(manager.Out()));
+    K_OK(KScannerFamiliesPlug(manager, GetParam().name));
+    K_OK(KFingerCreate(finger.Out()));
+  }
+  void TearDown() override { platform::RemoveDevice("scanner"); }
+
+  void PlugIn() {
+    platform::AddDevice({.path = "scanner", .vendorId = GetParam().vendorId, .maker = GetParam().maker});
+    K_OK(KDeviceManagerRefresh(manager));
+    KRef<KDevice> found;
+    K_OK(KDeviceManagerGetDevice(manager, 0, found.Out()));
+    device = dynamic_cast<HKFScanner>(HKDevice(found));
+  }
+  KInt32 DeviceCount() {
+    KInt32 count = -1;
+    EXPECT_GE(KDeviceManagerGetDeviceCount(manager, &count), 0);
+    return count;
+  }
+  // Runs `act` on another thread as soon as the capture shows its first frame, or at the latest after a
+  // while.
+  template <class Act>
+  KResult CaptureWhile(Status* pStatus, Act act) {
+    std::thread other([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(30));
+      act();
+    });
+    const KResult result = KFScannerCapture(device, finger, -1, pStatus);
+    other.join();
+    return result;
+  }
+
+  ScriptedScanner& scanner = *TheScriptedScanner();
+  KRef<KDeviceManager> manager;
+  KRef<KFScanner> device;
+  KRef<KFinger> finger;
+  Status status = Status::None;
+};
+
+TEST_P(KScannerFamilyTest, ListsItsScanner) {
+  EXPECT_EQ(DeviceCount(), 0);
+  PlugIn();
+  ASSERT_TRUE(device);
+  const Family& family = GetParam();
+  EXPECT_EQ(KTestText(device->displayName), family.displayName);
+  EXPECT_EQ(KTestText(device->id), family.id);
+  EXPECT_EQ(KTestText(device->make), family.make);
+  EXPECT_EQ(KTestText(device->model), family.model);
+  EXPECT_EQ(KTestText(device->serialNumber), family.serialNumber);
+  K_OK(KDeviceManagerRefresh(manager));
+  EXPECT_EQ(DeviceCount(), 1);
+  scanner.Unplug();
+  K_OK(KDeviceManagerRefresh(manager));
+  EXPECT_EQ(DeviceCount(), 0);
+  K_FAILS("-7 Device is not available any more", KFScannerCapture(device, finger, -1, &status));
+}
+
+TEST_P(KScannerFamilyTest, CapturesAFinger) {
+  PlugIn();
+  for (int i = 0; i < 2; i++) {
+    scanner.BringFinger(12);
+    K_OK(KFScannerCapture(device, finger, -1, &status));
+    EXPECT_EQ(status, Status::Ok);
+    const KRef<KImage> image = finger->image.Get();
+    ASSERT_TRUE(image);
+    ASSERT_EQ(image->width, KUInt32(ScriptedScanner::width));
+    ASSERT_EQ(image->height, KUInt32(ScriptedScanner::height));
+    EXPECT_EQ(image->horzResolution, ScriptedScanner::resolution);
+    EXPECT_EQ(std::memcmp(image->Row(0), scanner.Print().data(), scanner.Print().size()), 0);
+    K_OK(KFrictionRidgeSetImage(finger, nullptr));
+  }
+}
+
+TEST_P(KScannerFamilyTest, CapturesOnceAtATimeAndUntilItIsCancelled) {
+  PlugIn();
+  K_OK(CaptureWhile(&status, [this] {
+    KRef<KFinger> other;
+    Status otherStatus;
+    K_OK(KFingerCreate(other.Out()));
+    K_FAILS("-7 Scanner is already capturing", KFScannerCapture(device, other, -1, &otherStatus));
+    K_OK(KDeviceManagerRefresh(manager));
+    K_OK(KFScannerCancel(device));
+  }));
+  EXPECT_EQ(status, Status::Canceled);
+  K_OK(KFScannerCancel(device));
+  scanner.BringFinger(12);  // the cancel was for that capture alone
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Ok);
+}
+
+TEST_P(KScannerFamilyTest, EndsWhenTheTimeIsOver) {
+  PlugIn();
+  K_OK(KFScannerCapture(device, finger, 50, &status));
+  EXPECT_EQ(status, Status::Timeout);
+}
+
+TEST_P(KScannerFamilyTest, EndsWhenTheScannerIsUnplugged) {
+  PlugIn();
+  EXPECT_LT(CaptureWhile(&status,
+                         [this] {
+                           scanner.Unplug();
+                           platform::RemoveDevice("scanner");
+                         }),
+            0);
+  EXPECT_NE(KTestLastError(), "none");
+}
+
+INSTANTIATE_TEST_SUITE_P(, KScannerFamilyTest, testing::ValuesIn(families),
+                         [](const auto& info) { return info.param.name; });
+
+}  // namespace

@@ -1,0 +1,42 @@
+// The scanner behind all libraries in vendors/. Tests say what happens to it; each library tells of that in
+// its vendor's words.
+
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+class ScriptedScanner {
+ public:
+  // ---- For tests ----
+
+  void Reset();                                        // one scanner without a finger, and all calls succeed
+  void Unplug();                                       // while the system doesn't know it yet
+  void BringFinger(int afterPolls = 3);                // that many times nobody lies there yet
+  void Answer(const std::string& function, int code);  // instead of what it would give; 0: that again
+  int CallsOf(const std::string& function) const;
+
+  // ---- For libraries ----
+
+  static constexpr int width = 320, height = 480, resolution = 500;
+  static const std::vector<std::uint8_t>& Print();  // what the finger leaves: 8-bit grey
+
+  int Enter(const char* function);  // writes the call down; 0: it may go on
+  bool IsPlugged() const;
+  bool HasFinger();  // a poll
+
+  enum class Event { Finger, TimedOut, Canceled, Unplugged };
+  Event AwaitFinger(int milliseconds);
+  void Cancel();  // what is awaited now; a later wait knows nothing of it
+
+ private:
+  mutable std::mutex lock;
+  bool isPlugged = true, isAwaited = false, isCanceled = false;
+  int pollsLeft = 0;
+  std::map<std::string, int> answers, calls;
+};
+
+extern "C" ScriptedScanner* TheScriptedScanner();
