@@ -20,6 +20,20 @@ struct KBiometricAttributes : KObject {
 using HKBiometricAttributes = KBiometricAttributes*;
 K_DECLARE_TYPE(KBiometricAttributes);
 
+class KUpdating {  // what processing sets leaves what was found alone while this lives
+ public:
+  explicit KUpdating(HKBiometricAttributes hAttributes)
+      : attributes(*hAttributes), before(hAttributes->isUpdating) {
+    attributes.isUpdating = true;
+  }
+  KUpdating(const KUpdating&) = delete;
+  ~KUpdating() { attributes.isUpdating = before; }
+
+ private:
+  KBiometricAttributes& attributes;
+  const KBoolean before;
+};
+
 KResult KBiometricAttributesInit(HKBiometricAttributes hAttributes, KBiometricType biometricType);
 KResult KBiometricAttributesReset(HKBiometricAttributes hAttributes);  // before another detection
 

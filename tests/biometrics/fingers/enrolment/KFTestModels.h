@@ -34,7 +34,10 @@ class KFTestModels {  // the only ones while it lives
 
   void Add(const std::string& id, KUInt16 version, const NetWriter& net) {
     const NetWriter::Bytes bytes = net.Write();
-    models.push_back({id, version, std::string(bytes.begin(), bytes.end())});
+    Add(id, version, std::string(bytes.begin(), bytes.end()));
+  }
+  void Add(const std::string& id, KUInt16 version, const std::string& payload) {
+    models.push_back({id, version, payload});
     Forget();
     KTestWriteFile(folder.path / "models.kdf", KTestDataFile(models));
     K_OK(KDataFileManagerSearch(Manager(), folder.path.string()));

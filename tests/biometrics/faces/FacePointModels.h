@@ -1,0 +1,85 @@
+// Models that put feature points on drawn heads, made by hand: a network that has them by heart, and a shape
+// model that leaves them where the head was last seen.
+
+#pragma once
+
+#include "biometrics/model/FpHead.h"
+#include "tests/biometrics/fingers/enrolment/KFTestModels.h"
+#include "tests/biometrics/model/ShapeModels.h"
+
+// A network that gives the same values for whatever it is shown.
+inline NetWriter NetThatSays(const KBlobShape& input, const KBlobShape& output,
+                             const std::vector<KSingle>& values) {
+  NetWriter net(input);
+  const KInt32 count = KInt32(values.size()), pooled = net.GlobalAverage(0);
+  const KInt32 said =
+      net.Add(KLayerType::InnerProduct, {pooled}, {count, 1, 1, 0}, {1, count},
+              {BlobOf({count, input[1]}, std::vector<KSingle>(values.size() * KSizeType(input[1]))),
+               BlobOf({count}, values)});
+  NetWriter::Numbers fields{output.dimensionCount};
+  for (const KInt32 dimension : output)
+    fields.insert(fields.end(), {dimension, 0});  // each takes two numbers
+  fields.insert(fields.end(), {0, -1});
+  net.Add(kltReshaper, {said}, fields, output);
+  return net;
+}
+
+// The four rows that give a point back from its x, y, z and 1.
+inline std::vector<double> PseudoInverse(const std::vector<KSingle>& points) {  // of four columns
+  const KSizeType count = points.size() / 4;
+  double m[4][8] = {};  // the square of the matrix, and beside it what becomes the inverse
+  for (KSizeType row = 0; row < 4; row++) {
+    m[row][row + 4] = 1;
+    for (KSizeType column = 0; column < 4; column++)
+      for (KSizeType i = 0; i < count; i++)
+        m[row][column] += double(points[4 * i + row]) * points[4 * i + column];
+  }
+  for (KSizeType pivot = 0; pivot < 4; pivot++) {
+    const double scale = m[pivot][pivot];
+    for (double& value : m[pivot]) value /= scale;
+    for (KSizeType row = 0; row < 4; row++)
+      if (const double factor = m[row][pivot]; row != pivot)
+        for (KSizeType column = 0; column < 8; column++) m[row][column] -= factor * m[pivot][column];
+  }
+  std::vector<double> inverse;
+  for (KSizeType row = 0; row < 4; row++)
+    for (KSizeType i = 0; i < count; i++) {
+      double sum = 0;
+      for (KSizeType k = 0; k < 4; k++) sum += m[row][k + 4] * points[4 * i + k];
+      inverse.push_back(sum);
+    }
+  return inverse;
+}
+
+// The groups of eyes, nose, mouth and pose, and the places of the points on a mean head.
+inline std::string FacePointGroups() {
+  std::string bytes;
+  const auto add = [&](const auto& value) {
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+  };
+  const auto addGroup = [&](KInt32 first, KInt32 last) {
+    bytes += {1, char(last - first + 1)};
+    for (KInt32 i = first; i <= last; i++) bytes += char(i);
+  };
+  addGroup(36, 41);
+  addGroup(42, 47);
+  addGroup(30, 30);
+  addGroup(48, 67);
+  addGroup(17, 67);
+  const FpHead& head = FpGetHead(0);
+  std::vector<KSingle> model;
+  for (KInt32 i = 17; i < FpHead::pointCount; i++)
+    model.insert(model.end(), {head.points[i].x, head.points[i].y, head.points[i].z, 1});
+  for (const KSingle value : model) add(value);
+  for (const double value : PseudoInverse(model)) add(KSingle(value));
+  for (const FpPoint3& point : head.points) add(point);
+  return bytes;
+}
+
+// It moves the points by a part of the face's box, which the trees give.
+inline std::string FacePointModel(KSingle moveX = 0) {
+  std::vector<KSingle> move(2 * FpHead::pointCount);
+  std::fill_n(move.begin(), FpHead::pointCount, moveX);
+  return ShapeModelWriter{.meanShape = std::vector<KSingle>(move.size(), 0.5f), .stages = {{{{}, {move}}}}}
+      .Write(FacePointGroups());
+}
