@@ -19,8 +19,6 @@ inline KInt32 KLLevelOf(KSingle value) {
 
 inline KSingle KLValueOfLevel(KInt32 level) { return KSingle(2 * level) * 0.010714286f - 0.15f; }
 
-// The first value of each byte is in its upper half.
-inline void KLUnpackLevels(const KUInt8* pLevels, std::span<KSingle> values) {
-  for (KSizeType i = 0; i < values.size(); i++)
-    values[i] = KLValueOfLevel(pLevels[i / 2] >> (i % 2 ? 0 : 4) & 15);
+inline KInt32 KLLevelAt(const KUInt8* pLevels, KInt32 index) {  // the upper half of a byte comes first
+  return pLevels[index / 2] >> (index % 2 ? 0 : 4) & 15;
 }

@@ -97,11 +97,11 @@ KResult ReadFeatures(KLRecord& record, const KLStoredBlock& block) {
   if (block.count > K_INT_MAX - offset) return KErrorReportW(keOverflow);
   K_TRY(record.featureValues.SetCount(offset + block.count));
   K_TRY(record.featureBlocks.Add({block.formatVersion, block.modelMajor, block.count, offset}));
-  const std::span<KSingle> values = record.featureValues.Span().subspan(KSizeType(offset));
+  KSingle* const values = record.featureValues.begin() + offset;
   if (isCompact)
-    KLUnpackLevels(block.data, values);
-  else if (!values.empty())
-    std::memcpy(values.data(), block.data, values.size_bytes());
+    for (KInt32 i = 0; i < block.count; i++) values[i] = KLValueOfLevel(KLLevelAt(block.data, i));
+  else if (block.count > 0)
+    std::memcpy(values, block.data, KSizeType(block.count) * sizeof(KSingle));
   return 0;
 }
 

@@ -71,8 +71,10 @@ KResult KLStoredRecordOpen(const void* pBuffer, KSizeType bufferSize, KLStoredRe
     return KErrorReportW(keFormat, u"Incompatible KLRecord major version");
   const KSizeType minor = std::min<KSizeType>(p[3] & 15, std::size(versions) - 1);
   const KSizeType size = KFBytesAt<KUInt32>(p + 4), headerSize = p[8];
-  for (const Version& version : std::span(versions, minor + 1))
-    if (headerSize < version.headerSize) return KErrorReportW(keFormat, version.tooShort);
+  if (headerSize < versions[minor].headerSize)
+    return KErrorReportW(keFormat, std::ranges::find_if(versions, [&](const Version& version) {
+                                     return headerSize < version.headerSize;
+                                   })->tooShort);
   if (size < headerSize) return KErrorReportW(keFormat);
   if (size > bufferSize) return KErrorReportW(keEndOfStream);
 

@@ -2,6 +2,7 @@
 
 #include "biometrics/model/KFBytes.h"
 #include "biometrics/model/KLStoredRecord.h"
+#include "core/object/KError.h"
 
 constinit const KModality klModality{
     .letter = 'L',
@@ -12,3 +13,19 @@ constinit const KModality klModality{
     .getRecordSize = KLRecordGetSizeFromMemory};
 
 K_RECORD_TEMPLATE(KLTemplate, KLRecord, klModality)
+
+KResult KLTemplateConvertSize(HKLTemplate hSrcTemplate, KTemplateSize value, HKLTemplate* phDstTemplate) {
+  K_NOT_NULL(hSrcTemplate);
+  K_VALID_ENUM(value);
+  K_NOT_NULL(phDstTemplate);
+  KRef<KLTemplate> converted;
+  K_TRY(KLTemplateCreateEx(0, converted.Out()));
+  for (const KRef<KObject>& record : hSrcTemplate->records) {
+    KRef<KLRecord> smaller;
+    K_TRY(KLRecordConvertSize(static_cast<HKLRecord>(static_cast<HKObject>(record)), value, 0, true,
+                              smaller.Out()));
+    K_TRY(KLTemplateAddRecordEx(converted, smaller));
+  }
+  *phDstTemplate = converted.Detach();
+  return 0;
+}

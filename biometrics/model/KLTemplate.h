@@ -6,3 +6,6 @@
 #include "biometrics/model/KRecordTemplate.h"
 
 K_DECLARE_RECORD_TEMPLATE(KLTemplate, KLRecord, klModality);
+
+// The same records with feature vectors of that size alone, in 4 bits a value.
+KResult KLTemplateConvertSize(HKLTemplate hSrcTemplate, KTemplateSize value, HKLTemplate* phDstTemplate);

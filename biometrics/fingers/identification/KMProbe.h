@@ -29,6 +29,8 @@ KResult KMCreateFingerProbe(const KMatchingParams& params, std::span<const KUInt
                             KMProbePtr* pProbe);
 KResult KMCreatePalmProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
                           KMProbePtr* pProbe);
+KResult KMCreateFaceProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                          KMProbePtr* pProbe);
 
 struct KMBestMatch {  // of a record of the probe
   KInt32 score = -1, galleryIndex = -1;

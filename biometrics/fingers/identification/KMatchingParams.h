@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "biometrics/fingers/identification/KLMatching.h"
 #include "biometrics/model/KBiometricTypes.h"
 
 struct KFMatchingParams {                              // "Fingers."
@@ -65,6 +66,7 @@ struct KMatchingParams {  // "Matching."
   KInt32 facesThreshold = 48, irisesThreshold = 48;  // what selects, when one modality selects for the others
   KFMatchingParams fingers;
   KFPalmMatchingParams palms;
+  KLMatchingParams faces;
 
   bool operator==(const KMatchingParams&) const = default;
 };

@@ -34,6 +34,7 @@ K_OBJECT_TYPE(KMatcher, KObject, .constructors = constructors, .properties = pro
 KResult KMatchingDetails::Reset() {
   score = 0;
   fingers.score = 0;
+  faces = {};
   K_TRY(fingers.entries.Clear());
   for (const KListOf<KRef<KFMatchingDetails>>* pDetails : {&fingerDetails, &palmDetails})
     for (const KRef<KFMatchingDetails>& record : *pDetails) K_TRY(record->Reset());

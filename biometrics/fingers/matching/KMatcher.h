@@ -5,11 +5,17 @@
 #include "biometrics/fingers/matching/KFMatchingDetails.h"
 #include "biometrics/fingers/matching/KfsMatcher.h"
 
+struct KLMatchingDetails {  // of several records against several: the pair that is most alike
+  KInt32 score = 0;
+  KInt32 probeIndex = -1, galleryIndex = -1;
+};
+
 struct KMatchingDetails final : KObject {
   KInt32 score = 0;
   KfsmMatchingDetails fingers;
   // Of identifications, for each finger and palm of the probe.
   KListOf<KRef<KFMatchingDetails>> fingerDetails, palmDetails;
+  KLMatchingDetails faces;
 
   KResult Reset() override;
 };

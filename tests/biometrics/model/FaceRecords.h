@@ -5,19 +5,29 @@
 #include <cmath>
 
 #include "biometrics/model/KLRecordStorage.h"
+#include "core/base/KRandom.h"
 #include "tests/biometrics/model/Records.h"
 
-// A vector of length 1, as a network gives it.
-inline std::vector<KSingle> RandomFeatures(std::mt19937& random, KSizeType count = 512) {
-  std::normal_distribution<KSingle> normal;
-  std::vector<KSingle> values(count);
+inline void Normalize(std::vector<KSingle>& values) {
   KSingle sum = 0;
-  for (KSingle& value : values) {
-    value = normal(random);
-    sum += value * value;
-  }
-  for (KSingle& value : values) value /= std::sqrt(sum);
+  for (const KSingle value : values) sum += value * value;
+  const KSingle scale = 1 / std::sqrt(sum);
+  for (KSingle& value : values) value *= scale;
+}
+
+inline std::vector<KSingle> RandomFeatures(KUInt64* pRandom, KSizeType count = 512) {
+  std::vector<KSingle> values(count);
+  for (KSingle& value : values) value = KRandomNextLcg64Single(pRandom) - 0.5f;
+  Normalize(values);
   return values;
+}
+
+// Of the same face in another picture: at strength 1 there is as much noise as there is face.
+inline std::vector<KSingle> Noisy(std::vector<KSingle> features, KUInt64* pRandom, KSingle strength) {
+  const std::vector<KSingle> noise = RandomFeatures(pRandom, features.size());
+  for (KSizeType i = 0; i < features.size(); i++) features[i] += strength * noise[i];
+  Normalize(features);
+  return features;
 }
 
 inline KRef<KLRecord> NewFaceRecord(std::span<const KSingle> features, KUInt16 formatVersion = 0x200,

@@ -117,8 +117,8 @@ TEST(KLRecordTest, StepsOverSubRecordsBeyondTheTwentyFifth) {
 }
 
 TEST(KLRecordTest, CompactRecordsHoldLevels) {
-  std::mt19937 random(1);
-  std::vector<KSingle> values = RandomFeatures(random);
+  KUInt64 random = 1;
+  std::vector<KSingle> values = RandomFeatures(&random);
   values[0] = 9;
   values[1] = -9;
   values[2] = std::nanf("");

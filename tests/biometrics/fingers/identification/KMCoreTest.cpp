@@ -2,6 +2,8 @@
 
 #include "biometrics/model/KFTemplate.h"
 #include "tests/biometrics/fingers/identification/KfmTestRecords.h"
+#include "tests/biometrics/model/FaceRecords.h"
+#include "tests/biometrics/model/StoredTemplates.h"
 
 namespace {
 
@@ -117,8 +119,8 @@ TEST(KMCoreTest, TellsWhatCannotBeDone) {
       "(hMatchingDetails)",
       next(old));
   K_OK(KMCoreIdentifyEnd(&core));
-  const Bytes withFace = WithFace(stored, 50);  // which nobody compares yet
-  EXPECT_EQ(KMCoreIdentifyStart(&core, params, withFace.data(), withFace.size(), nullptr, nullptr).code,
+  const Bytes voices = Join("KST", {});  // which nobody compares yet
+  EXPECT_EQ(KMCoreIdentifyStart(&core, params, voices.data(), voices.size(), nullptr, nullptr).code,
             keNotSupported);
   K_OK(start(nullptr));  // a failed start leaves it idle
 }
@@ -145,6 +147,32 @@ TEST(KMCoreTest, PreparedTemplatesGiveTheSameScore) {
   K_OK(KMCorePrepare(core, params, other.data(), other.size(), &prepared));  // is of somebody else
   K_OK(KMCoreIdentifyStart(&core, params, stored.data(), stored.size(), prepared.get(), nullptr));
   EXPECT_EQ(Next(core, gallery), scores[0]);
+}
+
+TEST(KMCoreTest, FacesScoreByTheirMostSimilarRecords) {
+  KUInt64 random = 1;
+  const std::vector<KSingle> person = RandomFeatures(&random), other = RandomFeatures(&random);
+  const auto store = [&](const std::vector<KSingle>& face, std::initializer_list<KSingle> noises) {
+    KRef<KLTemplate> faces;
+    EXPECT_EQ(KLTemplateCreateEx(0, faces.Out()), 0);
+    for (const KSingle noise : noises)
+      EXPECT_EQ(KLTemplateAddRecordEx(faces, Compact(NewFaceRecord(Noisy(face, &random, noise)))), 0);
+    return Save(faces);
+  };
+  const Bytes probe = store(person, {0.8f, 0.1f});
+  KMCore core;
+  KRef<KMatchingDetails> details;
+  K_OK(KMCoreIdentifyStart(&core, params, probe.data(), probe.size(), nullptr, details.Out()));
+  const KInt32 score = Next(core, store(person, {1, 0.7f, 0.1f}), details);
+  EXPECT_GT(score, 48);
+  EXPECT_EQ(std::pair(details->faces.probeIndex, details->faces.galleryIndex), std::pair(1, 2));
+  EXPECT_EQ(details->faces.score, score);
+  EXPECT_EQ(Next(core, store(other, {0.1f, 0.2f}), details), 0);
+  EXPECT_GT(Next(core, store(person, {0.1f})), score);  // fewer tries to be alike by chance
+  const Bytes damaged = store(person, {0});
+  KInt32 none;
+  K_FAILS("-15 Unexpected end of stream",
+          KMCoreIdentifyNext(&core, params, 0, damaged.data(), damaged.size() - 1, nullptr, &none));
 }
 
 TEST(KMCoreTest, FusesModalities) {
