@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/KFormat.h"
+#include "standards/ansinist/ANCharacters.h"
 
 KResult ANCheck::Report(KInt32 fieldNumber, KInt32 index, const KText& message, KInt32 level,
                         KInt32 errorCode) const {
@@ -16,6 +17,7 @@ KResult ANCheck::Run() const {
     for (const ANFieldInfo& info : fields) K_TRY(CheckPresence(info));
   for (const KRef<ANField>& field : hRecord->fields) K_TRY(CheckField(field));
   K_TRY(hRecord->CheckConsistency(*this));
+  K_TRY(ANCheckCharacters(*this));
   const auto& results = hRecord->conformanceTestResults;
   hRecord->isValidated =
       !(flags & AN_COLLECT_CONFORMANCE_RESULTS) ||

@@ -67,7 +67,7 @@ KResult Reading::CheckNext(const ANContentEntry& entry, bool* pIsRead) const {
   if (entry.type == 1)
     return Report(u"Subsequent subfield of CNT field contains Type-1 record information in Type-1 record");
   K_TRY(ANRecordTypeGetTypeByNumber(entry.type, type.Out()));
-  if (type && hRecord->version < type->version) {
+  if (type && hRecord->version < type->version && !(flags & AN_NON_STRICT_READ)) {
     KRef<KString> message;
     K_TRY(KStringFormatW(message.Out(),
                          u"Subfield of CNT field has a type-{I} record which is only supported from version "

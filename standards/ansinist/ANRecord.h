@@ -16,6 +16,7 @@ enum : KUInt32 {
   AN_TWO_DIGIT_IDC = 0x00040000,
   AN_TWO_DIGIT_FIELD_NUMBERS = 0x00080000,
   AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS = 0x00100000,  // a Type-1 record keeps it as the one above
+  AN_DETECT_UTF8 = 0x00800000,                     // and tell it in the Type-1 record
   AN_COLLECT_CONFORMANCE_RESULTS = 0x08000000,     // faults are kept with the record, and reading goes on
 };
 

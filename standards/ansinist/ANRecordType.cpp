@@ -232,6 +232,21 @@ static KResult CheckFieldNumber(HANRecordType hRecordType, KInt32 fieldNumber) {
   K_ARGUMENT(fieldNumber >= 1, fieldNumber, keArgumentOutOfRange, "is less than one");
   return 0;
 }
+KResult ANRecordTypeGetUserDefinedFieldRanges(HANRecordType hRecordType, KVersion version, KRange* arRanges,
+                                              KInt32 rangesLength) {
+  K_NOT_NULL(hRecordType);
+  if (version < hRecordType->version)
+    return KErrorReportW(keArgument, u"version is less than record version");
+  KInt32 count = 0;
+  for (const auto& [first, last, low, high] : hRecordType->userDefinedFields) {
+    if (version < first || version > last) continue;
+    if (arRanges && count >= rangesLength) return KErrorReportW(keArgument, u"dstLength is insufficient");
+    if (arRanges) arRanges[count] = {low, high};
+    count++;
+  }
+  return count;
+}
+
 KResult ANRecordTypeIsFieldAllowed(HANRecordType hRecordType, KVersion version, KInt32 fieldNumber,
                                    KBoolean* pValue) {
   K_TRY(CheckFieldNumber(hRecordType, fieldNumber));

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "core/object/KRange.h"
 #include "core/object/KType.h"
 #include "standards/ansinist/ANVersion.h"
 
@@ -69,6 +70,10 @@ KResult ANRecordTypeGetNumber(HANRecordType hRecordType, KInt32* pValue);
 KResult ANRecordTypeGetName(HANRecordType hRecordType, HKString* phValue);
 KResult ANRecordTypeGetDataType(HANRecordType hRecordType, ANRecordDataType* pValue);
 KResult ANRecordTypeGetMaxFieldNumber(HANRecordType hRecordType, KVersion version, KInt32* pValue);
+
+// Of the users' own fields; without an array, how many there are.
+KResult ANRecordTypeGetUserDefinedFieldRanges(HANRecordType hRecordType, KVersion version, KRange* arRanges,
+                                              KInt32 rangesLength);
 
 // Whether the field may stand in a record of that version, and whether the standard defines it there. At
 // level Minimal only the users' own fields are known of most types.

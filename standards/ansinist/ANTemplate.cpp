@@ -6,6 +6,7 @@
 #include "core/services/streams/KMemoryStream.h"
 #include "standards/ansinist/ANCheck.h"
 #include "standards/ansinist/ANContent.h"
+#include "standards/ansinist/ANTemplateRules.h"
 #include "standards/ansinist/ANTraditional.h"
 #include "standards/ansinist/ANType1Record.h"
 
@@ -16,7 +17,8 @@ constexpr KUInt32 keptFlags = 0x00FC0008;
 // From version 5.0.
 constexpr KInt32 maxRecordCount = 1000, maxSignatureCount = 2;
 
-KResult CheckCounts(const ANTemplate& transaction, const ANRecord& added) {
+// A file with too many signatures is read: the check of its records tells it.
+KResult CheckCounts(const ANTemplate& transaction, const ANRecord& added, bool isRead) {
   const auto& records = transaction.records;
   if (transaction.version < an50) return 0;
   if (records.count >= maxRecordCount)
@@ -24,7 +26,7 @@ KResult CheckCounts(const ANTemplate& transaction, const ANRecord& added) {
         keNotSupported,
         u"ANTemplate already contains ANT_MAX_ANRECORD_COUNT records for version 5.0 or later");
   const auto isSignature = [](const ANRecord* hRecord) { return hRecord->recordType->number == 8; };
-  if (isSignature(&added) && std::ranges::count_if(records, isSignature) >= maxSignatureCount)
+  if (!isRead && isSignature(&added) && std::ranges::count_if(records, isSignature) >= maxSignatureCount)
     return KErrorReportW(keArgumentFormat,
                          u"ANSI/NIST template already contains maximal allowed Type-8 records");
   return 0;
@@ -153,13 +155,16 @@ KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags) {
   if (records.count == 1)
     K_TRY((ANCheck{records[0], flags}.Report(anContentField, -1, u"ANTemplate has only one record",
                                              bctConsistency, keInvalidOperation)));
+  const bool goesOn = flags & AN_MARK_NOT_VALIDATED;
+  const KResult result = ANTemplateCheckRecords(hTemplate, flags);
+  if (!goesOn) K_TRY(result);
   for (const KRef<ANRecord>& record : records)
     if (record->validationLevel == ANValidationLevel::Standard) {
-      const KResult result = ANCheck{record, flags}.Run();
-      if (!(flags & AN_MARK_NOT_VALIDATED)) K_TRY(result);
+      const KResult recordResult = ANCheck{record, flags}.Run();
+      if (!goesOn) K_TRY(recordResult);
     }
   hTemplate->isValidated =
-      std::ranges::all_of(records, [](const auto& record) { return record->isValidated; });
+      result >= 0 && std::ranges::all_of(records, [](const auto& record) { return record->isValidated; });
   return 0;
 }
 KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version) {
@@ -167,14 +172,19 @@ KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version) {
   if (version == hTemplate->version) return 0;
   if (!ANVersionIsKnown(version)) return KErrorReportW(keNotSupported, u"Specified version is not supported");
   for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(ANRecordCheckVersionChange(record, version));
+  K_TRY(ANTemplateChangeVersion(hTemplate, version));
+  if (hTemplate->validationLevel != ANValidationLevel::Standard) return 0;
+  KBoolean isValid;
+  K_TRY(ANTemplateIsValid(hTemplate, &isValid));
+  return isValid ? KResult(0) : KErrorReportW(keFailed, u"ANTemplate is invalid in new version!");
+}
+
+KResult ANTemplateChangeVersion(HANTemplate hTemplate, KVersion version) {
   hTemplate->version = version;
   KResult result = 0;
   for (const KRef<ANRecord>& record : hTemplate->records)
     KKeepFirst(result, ANRecordChangeVersion(record, version));
-  if (result < 0 || hTemplate->validationLevel != ANValidationLevel::Standard) return result;
-  KBoolean isValid;
-  K_TRY(ANTemplateIsValid(hTemplate, &isValid));
-  return isValid ? KResult(0) : KErrorReportW(keFailed, u"ANTemplate is invalid in new version!");
+  return result;
 }
 
 KResult ANTemplateGetRecordCount(HANTemplate hTemplate, KInt32* pValue) {
@@ -249,7 +259,7 @@ KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean u
   K_NOT_NULL(hRecord);
   if (hTemplate->validationLevel < hRecord->validationLevel)
     return KErrorReportW(keNotSupported, u"Differs validation levels of ANTemplate and ANRecord");
-  K_TRY(CheckCounts(*hTemplate, *hRecord));
+  K_TRY(CheckCounts(*hTemplate, *hRecord, !updateCnt));
   K_TRY(CheckOwner(hTemplate, *hRecord));
   if (inheritFlags) hRecord->flags |= hTemplate->flags & keptFlags;
   auto& records = hTemplate->records;

@@ -42,7 +42,8 @@ KResult ANTemplateGetVersion(HANTemplate hTemplate, KVersion* pValue);
 KResult ANTemplateGetIsValidated(HANTemplate hTemplate, KBoolean* pValue);
 KResult ANTemplateIsValid(HANTemplate hTemplate, KBoolean* pIsValid);
 KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags);  // at level Standard, before it is saved
-KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version);  // of all its records
+KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version);     // of all its records
+KResult ANTemplateChangeVersion(HANTemplate hTemplate, KVersion version);  // which they can have
 
 KResult ANTemplateGetRecordCount(HANTemplate hTemplate, KInt32* pValue);
 KResult ANTemplateGetRecordEx(HANTemplate hTemplate, KInt32 index, HANRecord* phRecord);

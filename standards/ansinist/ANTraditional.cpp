@@ -6,7 +6,9 @@
 #include "core/services/streams/KBinaryReader.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "standards/ansinist/ANBinaryRecord.h"
+#include "standards/ansinist/ANCharacters.h"
 #include "standards/ansinist/ANContent.h"
+#include "standards/ansinist/ANTemplateRules.h"
 
 namespace {
 
@@ -294,6 +296,7 @@ struct TransactionReader {
 
  private:
   KResult ReadRecord(const ANContentEntry& entry, bool* pIsStopped);
+  KResult RaiseVersion(const KListOf<ANContentEntry>& entries);
   KResult CheckEnd() const;
 };
 
@@ -320,6 +323,7 @@ KResult TransactionReader::Read() {
   const HANRecord hType1Record = hTemplate->records[0];
   KListOf<ANContentEntry> entries;
   if (!isStopped) K_TRY(ANContentRead(hType1Record, flags, &entries));
+  if (flags & AN_NON_STRICT_READ) K_TRY(RaiseVersion(entries));
   for (const ANContentEntry& entry : entries) {
     K_TRY(ReadRecord(entry, &isStopped));
     if (isStopped) break;
@@ -328,8 +332,23 @@ KResult TransactionReader::Read() {
   if (!hContent || hContent->subFields.count != hTemplate->records.count) K_TRY(ANContentRewrite(hTemplate));
   if (isStopped) return 0;
   K_TRY(CheckEnd());
-  return hTemplate->validationLevel == ANValidationLevel::Standard ? ANTemplateValidate(hTemplate, flags)
-                                                                   : KResult(0);
+  if (flags & AN_DETECT_UTF8) K_TRY(ANTemplateAddUtf8Charset(hTemplate));
+  if (hTemplate->validationLevel == ANValidationLevel::Standard) {
+    if (flags & AN_NON_STRICT_READ) K_TRY(ANTemplateRaiseVersion(hTemplate));
+    return ANTemplateValidate(hTemplate, flags);
+  }
+  for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(ANCheckCharacters({record, flags}));
+  return 0;
+}
+
+KResult TransactionReader::RaiseVersion(const KListOf<ANContentEntry>& entries) {  // to one that has them all
+  KVersion needed = hTemplate->version;
+  for (const ANContentEntry& entry : entries) {
+    KRef<ANRecordType> type;
+    K_TRY(ANRecordTypeGetTypeByNumber(entry.type, type.Out()));
+    if (type) needed = std::max(needed, type->version);
+  }
+  return needed > hTemplate->version ? ANTemplateChangeVersion(hTemplate, needed) : KResult(0);
 }
 
 KResult TransactionReader::CheckEnd() const {

@@ -182,15 +182,16 @@ constexpr StandardCharset standardCharsets[] = {
     {0, u"ASCII", an30, an52},  {1, u"ASCII", an30, an52}, {2, u"UNICODE", an30, an40},
     {2, u"UTF-16", an50, an52}, {3, u"UTF-8", an40, an52}, {4, u"UTF-32", an50, an52},
 };
+constexpr KInt32 lastStandardCharset = 127;  // the others are the users' own
 const StandardCharset* FindCharset(KInt32 index, KVersion version) {
   for (const StandardCharset& row : standardCharsets)
     if (row.index == index && version >= row.first && version <= row.last) return &row;
   return nullptr;
 }
 const KWChar* FaultOfCharset(const ANCharset& value, KVersion version) {
-  constexpr KInt32 lastStandard = 127, last = 999;
+  constexpr KInt32 last = 999;
   if (value.index < 0 || value.index > last) return u"has an invalid index value";
-  if (value.index > lastStandard) return nullptr;
+  if (value.index > lastStandardCharset) return nullptr;
   const StandardCharset* const row = FindCharset(value.index, version);
   if (!row) return u"contains charset with unknown index";
   return KStringViewW(value.name) == row->name
@@ -200,6 +201,10 @@ const KWChar* FaultOfCharset(const ANCharset& value, KVersion version) {
 void MendCharset(ANCharset& value, KVersion version) {
   if (const StandardCharset* const row = FindCharset(value.index, version))
     (void)KStringCreate(std::u16string_view(row->name), value.name.Out());
+}
+KVersion SinceOfCharset(const ANCharset& value) {
+  const auto row = std::ranges::find(standardCharsets, value.index, &StandardCharset::index);
+  return row == std::end(standardCharsets) ? an30 : row->first;
 }
 constexpr ANItem charsetItems[] = {
     ANItemOf<ANNumber, &ANCharset::index>(u"has an invalid index format"),
@@ -220,6 +225,7 @@ constexpr ANLayout charsets{
     .notInVersion =
         u"Can not change version of the Type-1 record because DCS field value is not available in the "
         u"specified version",
+    .sinceOf = ANSinceOf<SinceOfCharset>,
     .limit = [](const ANContext& context) { return context.version >= an50 ? 1 : K_INT_MAX; },
     .tooMany =
         u"Character encodings (DCS) field contains more than maximal allowed subfields in Type-1 record",
@@ -294,6 +300,8 @@ constexpr KMember properties[] = {
     K_AN_PROPERTY_OF(ANType1Record, NativeScanningResolution),
     K_AN_PROPERTY_OF(ANType1Record, NominalTransmittingResolution),
     K_AN_PROPERTY_OF(ANType1Record, Domain),
+    KPropertyOf<ANType1RecordGetDomainName>(u"DomainName"),
+    KPropertyOf<ANType1RecordGetDomainVersion>(u"DomainVersion"),
     K_AN_PROPERTY_OF(ANType1Record, Gmt),
     K_AN_PROPERTY_OF(ANType1Record, AgencyNames),
     K_AN_PROPERTY_OF(ANType1Record, GeographicNameSet),
@@ -309,6 +317,10 @@ constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")
 }  // namespace
 
 constexpr ANFieldTable anType1Fields{fields};
+
+bool ANCharsetIsKnown(KInt32 index, KVersion version) {
+  return index > lastStandardCharset || FindCharset(index, version);
+}
 
 K_ENUM_TYPE(ANCountryCodeSet)
 K_STRUCT_TYPE(ANCharset, .fields = charsetFields)
@@ -330,6 +342,19 @@ K_AN_TEXT(ANType1Record, TransactionControlReference, reference, true)
 K_AN_VALUE(ANType1Record, NativeScanningResolution, KUInt32, native, 0, false)
 K_AN_VALUE(ANType1Record, NominalTransmittingResolution, KUInt32, transmitting, 0, false)
 K_AN_OPTIONAL(ANType1Record, Domain, ANDomain, domain)
+static KResult GetDomainText(HANType1Record hRecord, KRef<KString> ANDomain::*text, HKString* phValue) {
+  ANDomain value;
+  KBoolean hasValue;
+  K_TRY(ANType1RecordGetDomain(hRecord, &value, &hasValue));
+  K_NOT_NULL(phValue);
+  return KCopyOut(value.*text, phValue);
+}
+KResult ANType1RecordGetDomainName(HANType1Record hRecord, HKString* phValue) {
+  return GetDomainText(hRecord, &ANDomain::name, phValue);
+}
+KResult ANType1RecordGetDomainVersion(HANType1Record hRecord, HKString* phValue) {
+  return GetDomainText(hRecord, &ANDomain::version, phValue);
+}
 K_AN_VALUE(ANType1Record, Gmt, KDateTime, gmt, anNoMoment, true)
 K_AN_OPTIONAL(ANType1Record, AgencyNames, ANAgencyNames, agencies)
 KResult ANType1RecordGetGeographicNameSet(HANType1Record hRecord, ANCountryCodeSet* pValue) {

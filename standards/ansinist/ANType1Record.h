@@ -26,6 +26,7 @@ K_DECLARE_TYPE(ANCharset);
 K_DECLARE_TYPE(ANApplicationProfile);
 K_DECLARE_TYPE(ANAgencyNames);
 K_DECLARE_TYPE(ANDomain);
+bool ANCharsetIsKnown(KInt32 index, KVersion version);  // to the standard, or left to users
 K_ENUM(ANCountryCodeSet, "ANCCS", Unspecified = 0, ISO31661 = 1, Genc = 2);
 
 struct ANType1Record final : ANAsciiRecord {
@@ -59,7 +60,9 @@ KResult ANType1RecordSetResolutions(HANType1Record hRecord, KUInt32 nsr, KUInt32
 
 KResult ANType1RecordGetDomain(HANType1Record hRecord, ANDomain* pValue, KBoolean* pHasValue);
 KResult ANType1RecordSetDomain(HANType1Record hRecord, const ANDomain* pValue);  // NULL: none
-KResult ANType1RecordGetGmt(HANType1Record hRecord, KDateTime* pValue);          // anNoMoment: none
+KResult ANType1RecordGetDomainName(HANType1Record hRecord, HKString* phValue);
+KResult ANType1RecordGetDomainVersion(HANType1Record hRecord, HKString* phValue);
+KResult ANType1RecordGetGmt(HANType1Record hRecord, KDateTime* pValue);  // anNoMoment: none
 KResult ANType1RecordSetGmt(HANType1Record hRecord, KDateTime value);
 KResult ANType1RecordGetAgencyNames(HANType1Record hRecord, ANAgencyNames* pValue, KBoolean* pHasValue);
 KResult ANType1RecordSetAgencyNames(HANType1Record hRecord, const ANAgencyNames* pValue);  // NULL: none

@@ -35,15 +35,6 @@ T* Read(const std::string& bytes, KRef<ANTemplate>& transaction, KUInt32 flags =
   return static_cast<T*>(static_cast<HANRecord>(transaction->records[1]));
 }
 
-std::string FieldText(HANRecord hRecord, KInt32 number) {
-  const HANField hField = hRecord->Find(number);
-  std::string text;
-  if (!hField) return "none";
-  for (const KRef<ANSubField>& subField : hField->subFields)
-    for (const KRef<KString>& item : subField->items) text += KTestText(item) + " ";
-  return text;
-}
-
 KRef<KImage> Picture(KPixelFormat pixelFormat, KUInt32 width, KUInt32 height, KSingle resolution) {
   KRef<KImage> gray, image;
   EXPECT_PRED_FORMAT1(KTestSucceeded, KImageCreate(kpfGrayscale8U, width, height, 0, 0, gray.Out()));
@@ -82,9 +73,9 @@ TEST(ANBinaryRecordTest, HeadAndFieldsSayTheSame) {
   const HANType4Record hRecord = Read<ANType4Record>(bytes, transaction);
   EXPECT_EQ(ANTestSaved(transaction), bytes);
   EXPECT_TRUE(transaction->isValidated);
-  EXPECT_EQ(FieldText(hRecord, 3), "3 ");
-  EXPECT_EQ(FieldText(hRecord, 4), "2 7 ");
-  EXPECT_EQ(FieldText(hRecord, 6), "10 ");
+  EXPECT_EQ(ANTestText(hRecord, 3), "3");
+  EXPECT_EQ(ANTestText(hRecord, 4), "2;7");
+  EXPECT_EQ(ANTestText(hRecord, 6), "10");
   K_FAILS("-6 The standard field is read-only", ANFieldSetValue(hRecord->Find(6), "11"));
 
   KInt32 count;
@@ -94,7 +85,7 @@ TEST(ANBinaryRecordTest, HeadAndFieldsSayTheSame) {
   K_OK(ANFImageBinaryRecordRemovePositionAt(hRecord, 2));
   K_OK(ANFImageBinaryRecordGetPosition(hRecord, 1, &position));
   EXPECT_EQ(position, KFPosition::RightMiddle);
-  EXPECT_EQ(FieldText(hRecord, 4), "1 3 ");
+  EXPECT_EQ(ANTestText(hRecord, 4), "1;3");
   EXPECT_FALSE(transaction->isValidated);
   K_OK(ANImageBinaryRecordSetHorzLineLength(hRecord, 0x1234));
   K_OK(ANFImageBinaryRecordSetImpressionType(hRecord, KFImpressionType::LiveScanPlain));
@@ -112,7 +103,7 @@ TEST(ANBinaryRecordTest, HeadAndFieldsSayTheSame) {
   K_OK(ANFImageBinaryRecordClearPositions(hRecord));
   K_OK(ANFImageBinaryRecordGetPositionCount(hRecord, &count));
   EXPECT_EQ(count, 0);
-  EXPECT_EQ(FieldText(hRecord, 4), "none");
+  EXPECT_EQ(ANTestText(hRecord, 4), "none");
 }
 
 TEST(ANBinaryRecordTest, KeepsItsBytesAtLevelMinimal) {
@@ -193,15 +184,15 @@ TEST(ANBinaryRecordTest, MendsLineLengthsThatCountBytes) {
   const HANType6Record hRecord =
       Read<ANType6Record>(Transaction(6, "0400", data), transaction, AN_NON_STRICT_READ);
   EXPECT_EQ(hRecord->HorzLineLength(), 16);
-  EXPECT_EQ(FieldText(hRecord, 6), "16 ");
+  EXPECT_EQ(ANTestText(hRecord, 6), "16");
 }
 
 TEST(ANBinaryRecordTest, ResolutionsGoWithTheLastPicture) {
   KRef<ANTemplate> transaction;
   (void)Read<ANType4Record>(Transaction(4, "0500", finger), transaction);
   K_OK(ANTemplateRemoveRecordAt(transaction, 1));
-  EXPECT_EQ(FieldText(transaction->records[0], 11), "00.00 ");
-  EXPECT_EQ(FieldText(transaction->records[0], 12), "00.00 ");
+  EXPECT_EQ(ANTestText(transaction->records[0], 11), "00.00");
+  EXPECT_EQ(ANTestText(transaction->records[0], 12), "00.00");
 }
 
 TEST(ANBinaryRecordTest, VersionsHaveTheirCodes) {
@@ -256,8 +247,8 @@ TEST(ANBinaryRecordTest, PicturesComeBack) {
     const KRef<KImage> picture = Picture(kpfRgb8U, 261, 267, resolution);
     KRef<KImage> image;
     K_OK(ANImageBinaryRecordSetImage(hRecord, picture));
-    EXPECT_EQ(FieldText(record, 6), "261 ");
-    EXPECT_EQ(FieldText(record, 7), "267 ");
+    EXPECT_EQ(ANTestText(record, 6), "261");
+    EXPECT_EQ(ANTestText(record, 7), "267");
     K_OK(ANImageBinaryRecordToImage(hRecord, 0, image.Out()));
     EXPECT_EQ(image->pixelFormat, type <= 4 ? kpfGrayscale8U : kpfGrayscale1U);
     EXPECT_NEAR(image->horzResolution, resolution, 0.2);
@@ -269,7 +260,7 @@ TEST(ANBinaryRecordTest, PicturesComeBack) {
     const KRef<KBuffer> before = record->data;
     EXPECT_LT(ANImageBinaryRecordSetImage(hRecord, Picture(kpfGrayscale8U, 20, 20, 300)), 0);
     EXPECT_EQ(record->data, before);
-    EXPECT_EQ(FieldText(record, 6), "261 ");
+    EXPECT_EQ(ANTestText(record, 6), "261");
   }
 }
 
@@ -319,7 +310,7 @@ TEST(ANType8RecordTest, VectorsAreDrawn) {
   const std::string bytes = Transaction(8, "0400", strokes, "00.00", "00.00");
   const HANType8Record hRecord = Read<ANType8Record>(bytes, transaction);
   EXPECT_EQ(ANTestSaved(transaction), bytes);
-  EXPECT_EQ(FieldText(hRecord, 999), "100 100 128 200 100 128 0 0 255 ");
+  EXPECT_EQ(ANTestText(hRecord, 999), "100/100/128;200/100/128;0/0/255");
   K_OK(ANImageBinaryRecordToImage(hRecord, 0, image.Out()));
   EXPECT_EQ(image->width, 205u);
   EXPECT_EQ(image->height, 155u);
@@ -330,7 +321,7 @@ TEST(ANType8RecordTest, VectorsAreDrawn) {
   const ANPenVector up{150, 100, 0}, far{65535, 65535, 9};
   K_OK(ANType8RecordInsertPenVector(hRecord, 1, &up));
   K_OK(ANType8RecordSetPenVector(hRecord, 0, &up));
-  EXPECT_EQ(FieldText(hRecord, 999), "150 100 0 150 100 0 200 100 128 0 0 255 ");
+  EXPECT_EQ(ANTestText(hRecord, 999), "150/100/0;150/100/0;200/100/128;0/0/255");
   std::string changed = strokes;
   changed.replace(7, 5, Text({0, 150, 0, 100, 0, 0, 150, 0, 100, 0}));
   EXPECT_EQ(ANTestSaved(transaction), Transaction(8, "0400", changed, "00.00", "00.00"));

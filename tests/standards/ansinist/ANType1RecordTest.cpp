@@ -124,7 +124,7 @@ TEST(ANType1RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
        "-29 Subfield of Application Profile Specifications (APS) field has an invalid format in Type-1 "
        "record",
        nullptr},
-      {"0500", {18, "ISO"}, "-29 Unknown field in a record for specified version", nullptr},
+      {"0500", {18, "ISO"}, "-29 Unknown field in a record for specified version", "ISO"},  // in 5.1
       {"0500",
        {11, "19.69"},
        "-29 Native scanning resolution (NSR) and Nominal transmitting resolution (NTR) field values are "
