@@ -114,8 +114,6 @@ KResult KLDetectFeaturePoints(const KLFeaturePointParams* pParamsFeaturePoints, 
   if (pStatus) *pStatus = KBiometricStatus::Ok;
   KLAttributes& a = *hAttributes;
   const bool isNew = a.tx == 0 && a.ty == 0 && a.tz == 0;
-  constexpr KSingle usualDistance = 30;
-  if (isNew) a.tz = usualDistance;
   if (!pParamsFeaturePoints->useFacialFeaturePoints) return 0;
 
   const KUpdating updating(hAttributes);

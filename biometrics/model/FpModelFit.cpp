@@ -135,14 +135,13 @@ class Fit {
     K_TRY(reachedLeaves.SetCount(m.treesPerStage));
     K_TRY(points.SetCount(2 * m.pointCount));
     K_TRY(ends.SetCount(startCount * 2 * m.pointCount));
-    for (KInt32 start = 0; start < startCount; start++) {
-      for (KInt32 stage = 0; stage < m.stageCount; stage++) {
+    for (KInt32 stage = 0; stage < m.stageCount; stage++)  // whose trees are then at hand for all starts
+      for (KInt32 start = 0; start < startCount; start++) {
         K_TRY(TakeSamples(stage, Shape(start)));
         WalkTrees(stage);
         K_TRY(Move(Shape(start)));
       }
-      K_TRY(KeepEnd(start));
-    }
+    for (KInt32 start = 0; start < startCount; start++) K_TRY(KeepEnd(start));
     return Combine();
   }
 
@@ -257,15 +256,16 @@ class Fit {
     }
     K_TRY(spreads.SetCount(m.pointCount));
     for (KInt32 i = 0; i < m.pointCount; i++) {
-      KSingle total = 0, squares = 0;
+      KDouble total = 0, squares = 0;
       for (KInt32 start = 0; start < startCount; start++) {
         const KSingle* pEnd = ends.begin() + start * length;
-        const KSingle dx = pEnd[i] - median[i], dy = pEnd[m.pointCount + i] - median[m.pointCount + i];
+        const KDouble dx = KDouble(pEnd[i]) - median[i];
+        const KDouble dy = KDouble(pEnd[m.pointCount + i]) - median[m.pointCount + i];
         squares += dx * dx + dy * dy;
         total += std::sqrt(dx * dx + dy * dy);
       }
-      const KSingle mean = total / KSingle(startCount);
-      spreads[i] = std::sqrt(std::max(0.f, squares / KSingle(startCount) - mean * mean));
+      const KDouble mean = total / startCount;
+      spreads[i] = KSingle(std::sqrt(std::max(0.0, squares / startCount - mean * mean)));
     }
     return 0;
   }

@@ -75,11 +75,9 @@ TEST(KLFeaturePointDetectionTest, FindsThePointsAndThenFollowsThem) {
   K_FAILS("-21 Faces feature points detector model file is missing",
           KLDetectFeaturePoints(&params, face, &status));
   models.Add(trackId, 0x202, FacePointModel());
-  face->tz = 0;
   K_FAILS("-10 Faces feature points detector model file is missing",
           KLDetectFeaturePoints(&params, face, &status));
   models.Add(detectId, 0x300, HeatMaps(head, face->boundingRect));
-  face->tz = 0;
   K_OK(KLDetectFeaturePoints(&params, face, &status));
   EXPECT_EQ(status, KBiometricStatus::Ok);
   EXPECT_LT(FarthestPoint(head, face->featurePoints.Span()), 6);
