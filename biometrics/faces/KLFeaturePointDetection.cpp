@@ -132,8 +132,8 @@ KInt32 KLMeanConfidence(std::span<const KLFeaturePoint> points) {
   return (2 * sum + count) / (2 * count);
 }
 
-KResult KLFaceBoundsDerotated(KRect* pRect, std::span<const KLFeaturePoint> points, KSingle rollDegrees) {
-  K_ARGUMENT(pRect != nullptr, pIODRect, keArgumentNull, "is NULL");
+KResult KLFaceBoundsDerotated(KRect* pIODRect, std::span<const KLFeaturePoint> points, KSingle rollDegrees) {
+  K_NOT_NULL(pIODRect);
   if (points.size() != KSizeType(pointCount)) return 0;
   const auto [left, right] = std::ranges::minmax(points, {}, &KLFeaturePoint::x);
   const auto [top, bottom] = std::ranges::minmax(points, {}, &KLFeaturePoint::y);
@@ -147,6 +147,6 @@ KResult KLFaceBoundsDerotated(KRect* pRect, std::span<const KLFeaturePoint> poin
   }
   const auto [minX, maxX] = std::ranges::minmax(x);
   const auto [minY, maxY] = std::ranges::minmax(y);
-  *pRect = {KInt32(minX), KInt32(minY), KInt32(maxX - minX), KInt32(maxY - minY)};
+  *pIODRect = {KInt32(minX), KInt32(minY), KInt32(maxX - minX), KInt32(maxY - minY)};
   return 0;
 }

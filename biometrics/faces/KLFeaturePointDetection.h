@@ -16,4 +16,4 @@ KResult KLDetectFeaturePoints(const KLFeaturePointParams* pParamsFeaturePoints, 
 KInt32 KLMeanConfidence(std::span<const KLFeaturePoint> points);
 
 // The box of 68 points when the face stands upright; of another number of points it stays as it is.
-KResult KLFaceBoundsDerotated(KRect* pRect, std::span<const KLFeaturePoint> points, KSingle rollDegrees);
+KResult KLFaceBoundsDerotated(KRect* pIODRect, std::span<const KLFeaturePoint> points, KSingle rollDegrees);
