@@ -23,11 +23,9 @@ KResult KFaceGetIsTokenImage(HKFace hFace, KBoolean* pValue) { K_GET(hFace, isTo
 
 KResult KFaceSetImage(HKFace hFace, HKImage hImage) {
   K_NOT_NULL(hFace);
-  if (hFace->image.Get() == hImage) return 0;
-  KResult result = KSet(hFace, hFace->image, hImage, u"Image");
-  if (hFace->isUpdating) return result;
-  KKeepFirst(result, KFaceSetIsTokenImage(hFace, false));
-  if (!hFace->hasMoreSamples) KKeepFirst(result, hFace->ClearDerivedData());
+  const bool isAnother = hFace->image.Get() != hImage;
+  KResult result = KBiometricSetContent(hFace, hFace->image, hImage, u"Image");
+  if (isAnother && !hFace->isUpdating) KKeepFirst(result, KFaceSetIsTokenImage(hFace, false));
   return result;
 }
 

@@ -17,8 +17,7 @@ K_DECLARE_TYPE(KFace);
 
 KResult KFaceCreate(HKFace* phFace);
 
-// What was found in the old image goes, unless more samples follow or the sample is updating. A new image is
-// no token image until it is called one.
+// A new image is no token image until it is called one.
 KResult KFaceGetImage(HKFace hFace, HKImage* phValue);
 KResult KFaceSetImage(HKFace hFace, HKImage hImage);
 KResult KFaceGetIsTokenImage(HKFace hFace, KBoolean* pValue);

@@ -73,6 +73,11 @@ K_DECLARE_TYPE(KLAttributes);
 
 KResult KLAttributesCreate(HKLAttributes* phAttributes);
 
+// The quality byte of a score from 0 to 1. One that is no number has failed.
+constexpr KUInt8 KLPercentOf(KSingle score) {
+  return score != score ? kbqFailed : KUInt8(score > 0 ? (score < 1 ? score * 100 + 0.5f : 100) : 0);
+}
+
 #define KL_PROPERTY(Name, Type)                                           \
   KResult KLAttributesGet##Name(HKLAttributes hAttributes, Type* pValue); \
   KResult KLAttributesSet##Name(HKLAttributes hAttributes, Type value)

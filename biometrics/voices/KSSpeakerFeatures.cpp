@@ -3,23 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+#include "biometrics/model/KTrainedModel.h"
 #include "biometrics/voices/KSResnet.h"
 #include "biometrics/voices/KSRobustVad.h"
 #include "biometrics/voices/KSSpeakerSound.h"
 #include "biometrics/voices/KSXVector.h"
 #include "core/object/KError.h"
-#include "core/services/models/KDataFileManager.h"
 
 namespace {
 
 using Segments = KListOf<KSSegment>;
-
-template <class T>
-KResult LoadModel(const KText& id, KUInt16 version, KDataReadProc<T> pLoadProc, const KWChar* missing,
-                  std::type_identity_t<T>** phModel) {
-  K_TRY(KDataFileManagerLoadRecordW(id, version, pLoadProc, K_MODULE, phModel));
-  return *phModel ? KResult(0) : KErrorReportW(keArgument, missing);
-}
 
 KText IdOr(const KRef<KString>& id, const KWChar* usual) { return id ? KText(id) : KText(usual); }
 
@@ -36,8 +29,8 @@ KResult FindSpeech(const KSParamsExtract& params, std::span<const KSingle> sound
   constexpr KInt32 framesPerBlock = 3000;
   constexpr KSizeType samplesPerBlock = 240000, fewestSamples = 725;
   KRef<KSRobustVadModel> model;
-  K_TRY(LoadModel(IdOr(params.vadModelId, u"voices/create-template/vad"), 0x100, KSRobustVadModelLoad,
-                  u"Voice features extraction VAD model file is missing", model.Out()));
+  K_TRY(KLoadModel(IdOr(params.vadModelId, u"voices/create-template/vad"), 0x100, KSRobustVadModelLoad,
+                   u"Voice features extraction VAD model file is missing", model.Out()));
   for (KInt32 frame = 0; sound.size() >= fewestSamples; frame += framesPerBlock) {
     const auto block = sound.first(std::min(sound.size(), samplesPerBlock));
     K_TRY(KSRobustVadDetect(model, params.vadThreshold, block, frame, pSegments));
@@ -57,11 +50,12 @@ void Finish(KSEmbedding& embedding, KInt32 sampleRate, KInt32 modelValue) {
 KResult AddXVectors(const KSParamsExtract& params, const KSParamsXVExtract& sound, const Segments& segments,
                     KSRecord& record, bool* pHasEnough) {
   KRef<KSSpeakerModel> model16K, model8K;
-  K_TRY(LoadModel(IdOr(params.xVectorModel16KId, u"voices/create-template/model16K"), 0x300,
-                  KSXVectorModel16KLoad, u"Voice features extraction model 1 file is missing",
-                  model16K.Out()));
-  K_TRY(LoadModel(IdOr(params.xVectorModel8KId, u"voices/create-template/model8K"), 0x300,
-                  KSXVectorModel8KLoad, u"Voice features extraction model 2 file is missing", model8K.Out()));
+  K_TRY(KLoadModel(IdOr(params.xVectorModel16KId, u"voices/create-template/model16K"), 0x300,
+                   KSXVectorModel16KLoad, u"Voice features extraction model 1 file is missing",
+                   model16K.Out()));
+  K_TRY(KLoadModel(IdOr(params.xVectorModel8KId, u"voices/create-template/model8K"), 0x300,
+                   KSXVectorModel8KLoad, u"Voice features extraction model 2 file is missing",
+                   model8K.Out()));
   KSEmbedding &wide = record.embeddings[KSRecord::XVector16K],
               &narrow = record.embeddings[KSRecord::XVector8K];
   K_TRY(
@@ -75,14 +69,14 @@ KResult AddResnetEmbeddings(const KSParamsXVExtract& sound, const Segments& segm
   constexpr const KWChar *missing16K = u"Voice features extraction model 3 file is missing",
                          *missing8K = u"Voice features extraction model 4 file is missing";
   KSResnet resnet16K, resnet8K;
-  K_TRY(LoadModel(u"voices/create-template/resnet16K-be", 0x300, KSResnetModel16kBELoad, missing16K,
-                  resnet16K.backEnd.Out()));
-  K_TRY(LoadModel(u"voices/create-template/resnet16K", 0x300, KNetCreateFromReader, missing16K,
-                  resnet16K.net.Out()));
-  K_TRY(LoadModel(u"voices/create-template/resnet8K-be", 0x300, KSResnetModel8kBELoad, missing8K,
-                  resnet8K.backEnd.Out()));
-  K_TRY(LoadModel(u"voices/create-template/resnet8K", 0x300, KNetCreateFromReader, missing8K,
-                  resnet8K.net.Out()));
+  K_TRY(KLoadModel(u"voices/create-template/resnet16K-be", 0x300, KSResnetModel16kBELoad, missing16K,
+                   resnet16K.backEnd.Out()));
+  K_TRY(KLoadModel(u"voices/create-template/resnet16K", 0x300, KNetCreateFromReader, missing16K,
+                   resnet16K.net.Out()));
+  K_TRY(KLoadModel(u"voices/create-template/resnet8K-be", 0x300, KSResnetModel8kBELoad, missing8K,
+                   resnet8K.backEnd.Out()));
+  K_TRY(KLoadModel(u"voices/create-template/resnet8K", 0x300, KNetCreateFromReader, missing8K,
+                   resnet8K.net.Out()));
   KSEmbedding &wide = record.embeddings[KSRecord::Resnet16K], &narrow = record.embeddings[KSRecord::Resnet8K];
   K_TRY(KSResnetExtract(resnet16K, resnet8K, sound, segments.Span(), &wide.values, &narrow.values));
   Finish(wide, 16000, ksResnetLength);

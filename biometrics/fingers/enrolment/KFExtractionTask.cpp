@@ -80,10 +80,10 @@ KResult Continue(HKTask hTask, KFExtraction& x) {
 }
 
 KResult KFExtractionTaskRun(HKTask hTask) {
-  KRef<KFPrintExtraction> extraction;
+  KRef<KFExtraction> extraction;
   KBoolean hasMore;
-  K_TRY(KFPrintExtractionOf(hTask, extraction.Out()));
-  K_TRY(Continue(hTask, *static_cast<HKFExtraction>(HKFPrintExtraction(extraction))));
+  K_TRY(KTaskGetObjectOf(hTask, extraction.Out()));
+  K_TRY(Continue(hTask, *extraction));
   K_TRY(KTaskGetRunFlag(hTask, &hasMore));
   return hasMore ? KResult(0) : KTaskSetObject(hTask, nullptr);  // its images are large
 }
@@ -111,5 +111,5 @@ KResult KFCreateExtractionTask(const KFExtractionParams* pParams, HKFrictionRidg
   K_TRY(extraction->TakeSample(hFrictionRidge, CheckPlace));
   extraction->onlyConverts = extraction->attributes->record &&
                              pParams->biometricTemplateFormat != BiometricTemplateFormat::Proprietary;
-  return KFPrintExtractionCreateTask(KFExtractionTaskRun, extraction, phTask);
+  return KTaskCreateFor<KFExtraction>(KFExtractionTaskRun, extraction, phTask);
 }

@@ -93,18 +93,3 @@ KResult KFPrintExtraction::SetStatus(KBiometricStatus status) const {
   K_TRY(KBiometricAttributesSetStatus(attributes, status));
   return KBiometricSetStatus(sample, status);
 }
-
-KResult KFPrintExtractionCreateTask(KTaskProc run, HKFPrintExtraction hExtraction, HKTask* phTask) {
-  KRef<KValue> value;
-  K_TRY(KValueFromObject(KFPrintExtractionTypeOf, hExtraction, KAttributes::None, value.Out()));
-  return KTaskCreate(run, -1, value, phTask);
-}
-
-KResult KFPrintExtractionOf(HKTask hTask, HKFPrintExtraction* phExtraction) {
-  KRef<KValue> value;
-  KRef<KObject> extraction;
-  K_TRY(KTaskGetObject(hTask, value.Out()));
-  K_TRY(KValueToObject(value, KFPrintExtractionTypeOf, KAttributes::None, nullptr, extraction.Out()));
-  *phExtraction = static_cast<HKFPrintExtraction>(extraction.Detach());
-  return 0;
-}

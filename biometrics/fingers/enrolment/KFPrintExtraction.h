@@ -5,7 +5,7 @@
 
 #include "biometrics/fingers/segmentation/KFSegment.h"
 #include "biometrics/samples/KFrictionRidge.h"
-#include "core/services/tasks/KTask.h"
+#include "core/services/tasks/KTaskObject.h"
 
 struct KFPrintExtraction : KObject {
   KRef<KFrictionRidge> sample;
@@ -27,7 +27,3 @@ struct KFPrintExtraction : KObject {
 };
 using HKFPrintExtraction = KFPrintExtraction*;
 K_DECLARE_TYPE(KFPrintExtraction);
-
-// The task owns the extraction until it is told to forget it.
-KResult KFPrintExtractionCreateTask(KTaskProc run, HKFPrintExtraction hExtraction, HKTask* phTask);
-KResult KFPrintExtractionOf(HKTask hTask, HKFPrintExtraction* phExtraction);

@@ -61,9 +61,9 @@ KResult Extract(KFPalmExtraction& x) {
 }
 
 KResult KFPalmExtractionTaskRun(HKTask hTask) {
-  KRef<KFPrintExtraction> extraction;
-  K_TRY(KFPrintExtractionOf(hTask, extraction.Out()));
-  K_TRY(Extract(*static_cast<HKFPalmExtraction>(HKFPrintExtraction(extraction))));
+  KRef<KFPalmExtraction> extraction;
+  K_TRY(KTaskGetObjectOf(hTask, extraction.Out()));
+  K_TRY(Extract(*extraction));
   return KTaskSetObject(hTask, nullptr);  // its images are large
 }
 
@@ -95,5 +95,5 @@ KResult KFCreatePalmExtractionTask(const KFPalmExtractionParams* pParams, HKFric
   extraction->params = *pParams;
   K_TRY(extraction->TakeSample(hFrictionRidge, CheckPlace));
   extraction->isWritersPalm = KFIsWritersPalmPosition(extraction->attributes->position);
-  return KFPrintExtractionCreateTask(KFPalmExtractionTaskRun, extraction, phTask);
+  return KTaskCreateFor<KFPalmExtraction>(KFPalmExtractionTaskRun, extraction, phTask);
 }

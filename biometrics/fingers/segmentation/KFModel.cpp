@@ -3,17 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/services/models/KDataFileManager.h"
+#include "biometrics/model/KTrainedModel.h"
 #include "media/image/KImageResample.h"
 #include "media/image/KPixelRange.h"
 
 KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HKNet* phNet,
                     KFCreateNetProc pCreate, KInt32 missingCode) {
-  KRef<KNet> net;
-  K_TRY(KDataFileManagerLoadRecordW(id, version, pCreate, K_MODULE, net.Out()));
-  if (!net) return KErrorReportW(missingCode, missing);
-  *phNet = net.Detach();
-  return 0;
+  return KLoadModel(id, version, pCreate, missing, phNet, missingCode);
 }
 
 KResult KFCheckResolution(HKImage hImage, KInt32 leastResolution) {
