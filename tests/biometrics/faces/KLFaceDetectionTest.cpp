@@ -1,6 +1,6 @@
 #include "biometrics/faces/KLFaceDetection.h"
 
-#include "biometrics/faces/KLFaceDetector.h"
+#include "core/services/tasks/KTaskProcessor.h"
 #include "media/image/KImageRotateFlip.h"
 #include "tests/biometrics/faces/KLTestDetection.h"
 
@@ -91,6 +91,25 @@ TEST(KLFaceDetectionTest, FindsHeadsInAnyDirection) {
     EXPECT_EQ(Detect(picture, ParamsOf(4), &faces), "");  // of the roll in the upright picture
     EXPECT_EQ(faces.count, 0);
   }
+}
+
+TEST(KLFaceDetectionTest, WorkersDetectWithoutWaitingForEachOther) {
+  const KLTestDetectionModels models;
+  KRef<KTaskProcessor> processor;
+  K_OK(KTaskProcessorGetDefault(processor.Out()));
+  std::vector<KRef<KAsyncOperation>> operations(40);
+  for (KRef<KAsyncOperation>& operation : operations) {
+    KRef<KTask> task;
+    const auto detect = [](HKTask) {
+      const KLDetectionParams params = ParamsOf(180);
+      Faces faces;
+      K_TRY(KleDetectFaces(PictureOfOne(), &params, &faces));
+      return faces.count == 1 ? KResult(0) : KErrorReportW(keFailed);
+    };
+    K_OK(KTaskCreate(detect, -1, nullptr, task.Out()));
+    K_OK(KTaskProcessorStartAsync(processor, task, operation.Out()));
+  }
+  for (const KRef<KAsyncOperation>& operation : operations) K_OK(KAsyncOperationWait(operation));
 }
 
 TEST(KLFaceDetectionTest, KeepsFacesOfTheSizeAndPoseThatAreAskedFor) {
