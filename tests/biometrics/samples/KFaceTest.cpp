@@ -52,7 +52,7 @@ TEST(KFaceTest, WhatWasFoundGoesWithTheImage) {
   K_OK(KFaceSetImage(face, face->image.Get()));
   EXPECT_EQ(notices.Take(), "");
   K_OK(KFaceSetImage(face, NewImage()));
-  EXPECT_EQ(notices.Take(), "Image IsTokenImage reset ");
+  EXPECT_EQ(notices.Take(), "Image reset IsTokenImage ");
   EXPECT_EQ(face->objects.count, 0);
 }
 
