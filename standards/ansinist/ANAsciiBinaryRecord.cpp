@@ -192,7 +192,7 @@ constexpr ANLayout anSourceAgency{
     .frame = u"SRC field {S} ASCII-binary record",
     .errorCode = keArgumentFormat,
     .mend = ANMendOf<MendAgency>,
-    .refusal = {keArgumentFormat, u"Source agency (SRC) value is invalid"},
+    .refusal = {keArgumentFormat, u"Source agency (SRC) value is invalid", nullptr},
     .notValidInVersion =
         u"Can not change version of the ASCII-binary record because SRC field value is not "
         u"valid in the specified version",
@@ -258,7 +258,7 @@ constexpr ANLayout anAssociatedContexts{
     .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
     .mend = ANMendOf<MendReference>,
-    .refusal = {keArgument, u"Associated context (ASC) is not valid in the ASCII-binary record"},
+    .refusal = {keArgument, u"Associated context (ASC) is not valid in the ASCII-binary record", nullptr},
     .notAvailable = u"ASC field is not available in the ASCII-binary record",
 };
 constexpr ANLayout anSourceRepresentations{
@@ -268,7 +268,7 @@ constexpr ANLayout anSourceRepresentations{
     .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
     .mend = ANMendOf<MendReference>,
-    .refusal = {keArgument, u"Source representation (SOR) is not valid in the ASCII-binary record"},
+    .refusal = {keArgument, u"Source representation (SOR) is not valid in the ASCII-binary record", nullptr},
     .notAvailable = u"Source representation (SOR) field is not available in the ASCII-binary record",
 };
 

@@ -337,7 +337,6 @@ constexpr ANLayout anDeviceMonitoringMode{
 };
 
 K_ENUM_TYPE(ANDeviceMonitoringMode)
-K_ENUM_TYPE(ANMeasurementUnits)
 K_OBJECT_TYPE(ANImageAsciiBinaryRecord, ANAsciiBinaryRecord, .constructors = constructors,
               .properties = properties)
 

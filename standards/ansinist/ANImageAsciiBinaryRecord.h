@@ -6,11 +6,11 @@
 #include "standards/ansinist/ANAsciiBinaryRecord.h"
 #include "standards/ansinist/ANImageData.h"
 #include "standards/ansinist/ANOutline.h"
+#include "standards/ansinist/ANRuler.h"
 #include "standards/iso/common/BdifTypes.h"
 
 K_ENUM(ANDeviceMonitoringMode, "ANDMM", Unspecified = 0, Controlled = 1, Assisted = 2, Observed = 3,
        Unattended = 4, Unknown = 255);
-K_ENUM(ANMeasurementUnits, "ANMU", Unspecified = 0, Inches = 1, Millimeters = 2, InchesAndMillimeters = 3);
 
 // For the field tables: HLL, VLL, SLC, HPS, VPS, CGA, CSP, BPX, SHPS, SVPS, COM and DMM.
 extern const ANLayout anHorzLineLength, anVertLineLength, anScaleUnits, anHorzPixelScale, anVertPixelScale,

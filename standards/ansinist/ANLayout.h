@@ -58,10 +58,14 @@ struct ANFilledText : ANPlainText {
 struct ANNumber {
   static bool Read(HKString hText, auto& value) {
     using T = std::remove_reference_t<decltype(value)>;
-    if constexpr (std::is_enum_v<T>)
-      return ANReadNumber(KStringViewA(hText), reinterpret_cast<std::underlying_type_t<T>*>(&value));
-    else
+    if constexpr (std::is_enum_v<T>) {
+      std::underlying_type_t<T> number;
+      if (!ANReadNumber(KStringViewA(hText), &number)) return false;
+      value = T(number);
+      return true;
+    } else {
       return ANReadNumber(KStringViewA(hText), &value);
+    }
   }
   static KResult Write(auto value, HKString* phText) {
     return KInt64ToStringN(KInt64(value), nullptr, phText);

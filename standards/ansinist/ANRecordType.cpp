@@ -5,6 +5,9 @@
 #include "core/base/KStringOperations.h"
 #include "core/object/KError.h"
 #include "standards/ansinist/ANFImageBinaryRecord.h"
+#include "standards/ansinist/ANType13Record.h"
+#include "standards/ansinist/ANType14Record.h"
+#include "standards/ansinist/ANType15Record.h"
 #include "standards/ansinist/ANType16Record.h"
 #include "standards/ansinist/ANType1Record.h"
 #include "standards/ansinist/ANType8Record.h"
@@ -80,11 +83,11 @@ constexpr ANRecordTable tables[] = {
     {10, an21, u"Facial, other body part & SMT image record", "itl:PackageFacialAndSMTImageRecord",
      AsciiBinary, ANRecordTypeOf, imageFields},
     {13, an30, u"Variable-resolution latent image", "itl:PackageLatentImageRecord", AsciiBinary,
-     ANRecordTypeOf, imageFields},
+     ANType13RecordTypeOf, imageFields, &anType13Fields},
     {14, an30, u"Variable-resolution fingerprint image", "itl:PackageFingerprintImageRecord", AsciiBinary,
-     ANRecordTypeOf, imageFields},
+     ANType14RecordTypeOf, imageFields, &anType14Fields},
     {15, an30, u"Variable-resolution palmprint image", "itl:PackagePalmprintImageRecord", AsciiBinary,
-     ANRecordTypeOf, imageFields},
+     ANType15RecordTypeOf, imageFields, &anType15Fields},
     {16, an30, u"User-defined variable-resolution testing image", "itl:PackageUserDefinedTestingImageRecord",
      AsciiBinary, ANType16RecordTypeOf, testingFields, &anType16Fields},
     {17, an40, u"Iris image", "itl:PackageIrisImageRecord", AsciiBinary, ANRecordTypeOf, imageFields},
