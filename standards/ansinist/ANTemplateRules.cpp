@@ -103,7 +103,7 @@ struct Rules {
   }
 };
 
-// The first version from the record's own on that has the field. None has it: that of the record.
+// The first version from the record's own on that has the field; 0.0: there is none.
 KVersion SinceOf(const ANRecord& record, KInt32 fieldNumber) {
   for (const KVersion version : anVersions) {
     KBoolean isAllowed = false;
@@ -111,17 +111,7 @@ KVersion SinceOf(const ANRecord& record, KInt32 fieldNumber) {
         ANRecordTypeIsFieldAllowed(record.recordType, version, fieldNumber, &isAllowed) >= 0 && isAllowed)
       return version;
   }
-  return record.version;
-}
-
-KResult RemoveUnknownFields(HANRecord hRecord) {
-  for (KInt32 i = hRecord->fields.count; i-- > 0;) {
-    KBoolean isAllowed;
-    K_TRY(ANRecordTypeIsFieldAllowed(hRecord->recordType, hRecord->version, hRecord->fields[i]->number,
-                                     &isAllowed));
-    if (!isAllowed) K_TRY(ANRecordRemoveFieldInternal(hRecord, i));
-  }
-  return 0;
+  return {};
 }
 
 }  // namespace
@@ -139,15 +129,16 @@ KResult ANTemplateRaiseVersion(HANTemplate hTemplate) {
   for (const KRef<ANRecord>& record : hTemplate->records) {
     if (record->validationLevel != ANValidationLevel::Standard) continue;
     needed = std::max(needed, record->GetMinimalVersion());
-    for (const KRef<ANField>& field : record->fields)
-      needed = std::max(needed, SinceOf(*record, field->number));
+    for (KInt32 i = record->fields.count; i-- > 0;) {
+      const KVersion since = SinceOf(*record, record->fields[i]->number);
+      if (since == KVersion()) K_TRY(ANRecordRemoveFieldInternal(record, i));
+      needed = std::max(needed, since);
+    }
   }
   const auto canHave = [needed](const auto& record) {
     return ANRecordCheckVersionChange(record, needed) >= 0;
   };
   if (needed > hTemplate->version && std::ranges::all_of(hTemplate->records, canHave))
     K_TRY(ANTemplateChangeVersion(hTemplate, needed));
-  for (const KRef<ANRecord>& record : hTemplate->records)
-    if (record->validationLevel == ANValidationLevel::Standard) K_TRY(RemoveUnknownFields(record));
   return 0;
 }

@@ -103,6 +103,7 @@ constexpr KMember fields[] = {KFieldOf<&ANPenVector::x>(u"X"), KFieldOf<&ANPenVe
 K_STRUCT_TYPE(ANPenVector, .fields = fields)
 
 KResult SignatureDrawingDraw(const ANPenVector* pPenVectors, KInt32 count, HKImage* phImage) {
+  K_NOT_NEGATIVE(count);
   if (count > 0) K_NOT_NULL(pPenVectors);
   K_NOT_NULL(phImage);
   const std::span<const ANPenVector> vectors(pPenVectors, KSizeType(count));

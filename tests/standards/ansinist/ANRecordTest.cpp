@@ -115,6 +115,13 @@ TEST(ANRecordTypeTest, KnowsWhichTypesAndFieldsThereAre) {
   EXPECT_TRUE(type->IsUserDefinedField(an30, 13));
   EXPECT_FALSE(type->IsUserDefinedField(an30, 6));
   EXPECT_FALSE(type->IsUserDefinedField(an50, 901));
+  KRange ranges[2];
+  EXPECT_EQ(ANRecordTypeGetUserDefinedFieldRanges(type, an30, nullptr, 0), 2);
+  EXPECT_EQ(ANRecordTypeGetUserDefinedFieldRanges(type, an30, ranges, 2), 2);
+  EXPECT_EQ(ranges[1], (KRange{13, 998}));
+  K_FAILS("-10 dstLength is insufficient", ANRecordTypeGetUserDefinedFieldRanges(type, an30, ranges, 1));
+  K_FAILS("-10 version is less than record version",
+          ANRecordTypeGetUserDefinedFieldRanges(type, an20, ranges, 2));
   K_OK(ANRecordTypeGetType2(type.Out()));
   K_OK(ANRecordTypeGetMaxFieldNumber(type, an30, &number));
   EXPECT_EQ(number, 999);

@@ -86,6 +86,7 @@ TEST(ANTemplateRulesTest, LenientReadingRaisesTheVersion) {
       {"0300", "1/1;2/0", {}, ANTestRecord(2, {{2, "0"}, {1000, "x"}}), an40},
       {"0200", "1/1;2/0", {{13, "NORAM"}}, text, an30},
       {"0300", "1/1;2/0", {{15, "3/UTF-8"}}, text, an40},
+      {"0500", "1/1;2/0", {{19, "unknown"}}, text, an50},
   };
   for (const auto& [version, content, more, rest, raised] : cases) {
     KRef<ANTemplate> transaction, again;

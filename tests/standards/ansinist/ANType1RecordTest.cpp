@@ -63,6 +63,9 @@ TEST(ANType1RecordTest, ValuesAreReadFromTheTextsAndWrittenToThem) {
   K_OK(ANType1RecordSetDomain(hRecord, &domain));
   K_OK(ANType1RecordGetDomain(hRecord, &domain, &hasValue));
   EXPECT_EQ(KTestText(domain.name), "NORAM");
+  KRef<KString> name;
+  K_OK(ANType1RecordGetDomainName(hRecord, name.Out()));
+  EXPECT_EQ(KTestText(name), "NORAM");
   K_OK(ANType1RecordSetGeographicNameSet(hRecord, ANCountryCodeSet::Genc));
   EXPECT_EQ(ANTestText(hRecord, 18), "GENC");
   K_FAILS("-6 The standard field is read-only", ANFieldSetValue(hRecord->Find(18), "ISO"));
