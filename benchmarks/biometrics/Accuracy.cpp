@@ -23,6 +23,7 @@
 #include "core/services/streams/KObjectSaving.h"
 #include "core/services/system/KPath.h"
 #include "examples/verify/KPrintImage.h"
+#include "media/capture/KSoundBufferSources.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "biometrics/samples/KVoice.h"
 
+#include "media/capture/KSoundBufferSources.h"
+
 namespace {
 
 constexpr KMethod constructors[] = {KMethodOf<KVoiceCreate>(u"KVoiceCreate")};

@@ -4,18 +4,21 @@
 
 #include "core/object/KError.h"
 #include "core/services/tracing/KTraceSource.h"
+#include "media/capture/VlcFramework.h"
 
 namespace {
 
 KRef<KTraceSource> traceSource;
 
-std::mutex lock;  // of the next one
+std::mutex lock;  // of what follows
 KRef<KMediaFramework> defaultFramework;
+bool isDefaultMade = false;
 
 KResult Initialize() { return KTraceSourceCreateA(u"Media/Framework", traceSource.Out()); }
 
 KResult Finalize() {
   const std::lock_guard guard(lock);
+  isDefaultMade = false;
   KResult result = defaultFramework.Release();
   KKeepFirst(result, traceSource.Release());
   return result;
@@ -39,10 +42,14 @@ KResult KMediaFramework::CreateReader(HKMediaSource, KMediaType, KUInt32, HKMedi
   return KErrorReportW(keNotImplemented);
 }
 
+// Not with the type: the threads that a framework starts and waits for need types too.
 KResult KMediaFrameworkGetDefault(HKMediaFramework* phFramework) {
   K_NOT_NULL(phFramework);
   K_TRY(KTypeOfEnsureInitialized(KMediaFrameworkTypeOf));
   const std::lock_guard guard(lock);
+  if (!std::exchange(isDefaultMade, true))
+    if (const KResult result = VlcFrameworkCreate(defaultFramework.Out()); result < 0)
+      KErrorSuppressed(result);
   return KCopyOut(defaultFramework, phFramework);
 }
 

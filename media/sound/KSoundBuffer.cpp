@@ -4,7 +4,6 @@
 
 #include "core/object/KError.h"
 #include "core/object/KType.h"
-#include "core/services/streams/KFileStream.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "media/sound/KWave.h"
 
@@ -113,30 +112,13 @@ KResult KSoundBufferCreateFromSamplesBuffer(KSoundFormat soundFormat, KInt32 sam
   return 0;
 }
 
-KResult KSoundBufferCreateFromStream(HKStream hStream, const KText&, KUInt32 flags,
-                                     HKSoundBuffer* phSoundBuffer) {
-  K_NOT_NULL(hStream);
-  KBoolean isRead;
-  K_TRY(KSoundBufferReadWave(hStream, flags, phSoundBuffer, &isRead));
-  return isRead
-             ? KResult(0)
-             : KErrorReportW(keNotSupported, u"KSoundBuffer reading from non-WAVE stream is not supported");
-}
-
-KResult KSoundBufferCreateFromFile(const KText& fileName, KUInt32 flags, HKSoundBuffer* phSoundBuffer) {
-  K_NOT_NULL(phSoundBuffer);
-  KRef<KFileStream> stream;
-  K_TRY(KFileStreamCreateWithAccess(fileName, KFileMode::Open, KFileAccess::Read, stream.Out()));
-  return KSoundBufferCreateFromStream(stream, fileName, flags, phSoundBuffer);
-}
-
 KResult KSoundBufferCreateFromMemory(HKBuffer hBuffer, KUInt32 flags, KSizeType* pSize,
                                      HKSoundBuffer* phSoundBuffer) {
   if (pSize) *pSize = 0;
   K_NOT_NULL(hBuffer);
   KRef<KMemoryStream> stream;
   K_TRY(KMemoryStreamCreateFromBuffer(hBuffer, KFileAccess::Read, false, stream.Out()));
-  const KResult result = KSoundBufferCreateFromStream(stream, nullptr, flags, phSoundBuffer);
+  const KResult result = KSoundBufferReadWave(stream, flags, phSoundBuffer, nullptr);
   if (pSize) *pSize = std::min(KSizeType(stream->position), hBuffer->size);
   return result;
 }

@@ -36,10 +36,8 @@ KResult KSoundBufferCreateFromSamplesBuffer(KSoundFormat soundFormat, KInt32 sam
                                             KInt32 srcSampleCount, HKBuffer hSamples, KInt32 sampleIndex,
                                             KInt32 sampleCount, KUInt32 flags, HKSoundBuffer* phSoundBuffer);
 
-// WAVE files. pSize tells how much of the buffer was read, also when that fails.
-KResult KSoundBufferCreateFromStream(HKStream hStream, const KText& fileName, KUInt32 flags,
-                                     HKSoundBuffer* phSoundBuffer);
-KResult KSoundBufferCreateFromFile(const KText& fileName, KUInt32 flags, HKSoundBuffer* phSoundBuffer);
+// A WAVE file (others: media/capture/KSoundBufferSources.h). pSize tells how much of the buffer was read,
+// also when that fails.
 KResult KSoundBufferCreateFromMemory(HKBuffer hBuffer, KUInt32 flags, KSizeType* pSize,
                                      HKSoundBuffer* phSoundBuffer);
 

@@ -186,10 +186,17 @@ KResult WriteData(HKXiffWriter hWriter, const KSoundBuffer& sound, HKSoundFormat
 
 }  // namespace
 
-KResult KSoundBufferReadWave(HKStream hStream, KUInt32, HKSoundBuffer* phSoundBuffer, KBoolean* pResult) {
+KResult KSoundBufferReadWave(HKStream hStream, KUInt32 flags, HKSoundBuffer* phSoundBuffer,
+                             KBoolean* pResult) {
   K_NOT_NULL(hStream);
   K_NOT_NULL(phSoundBuffer);
-  K_NOT_NULL(pResult);
+  if (!pResult) {
+    KBoolean isRead;
+    K_TRY(KSoundBufferReadWave(hStream, flags, phSoundBuffer, &isRead));
+    return isRead
+               ? KResult(0)
+               : KErrorReportW(keNotSupported, u"KSoundBuffer reading from non-WAVE stream is not supported");
+  }
   *phSoundBuffer = nullptr;
   *pResult = false;
   if (!hStream->canSeek) return 0;

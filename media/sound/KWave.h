@@ -5,8 +5,8 @@
 
 #include "media/sound/KSoundBuffer.h"
 
-// Data that are no WAVE, or of a kind that isn't read, are no failure: *pResult is false, and the stream
-// stands where it stood. Afterwards it stands behind the samples.
+// For data that are no WAVE, or of a kind that isn't read, *pResult is false, and the stream stands where it
+// stood; without pResult they are a failure. Afterwards it stands behind the samples.
 KResult KSoundBufferReadWave(HKStream hStream, KUInt32 flags, HKSoundBuffer* phSoundBuffer,
                              KBoolean* pResult);
 KResult KSoundBufferWriteWave(HKSoundBuffer hSoundBuffer, HKStream hStream, KUInt32 flags);

@@ -1,0 +1,62 @@
+#include "media/capture/KSoundBufferSources.h"
+
+#include "core/object/KError.h"
+#include "core/services/streams/KFileStream.h"
+#include "media/capture/KMediaReader.h"
+#include "media/sound/KWave.h"
+
+static KResult ReadMedia(const KText& fileName, HKSoundBuffer* phSoundBuffer) {
+  KRef<KMediaSource> source;
+  KRef<KMediaReader> reader;
+  KRef<KSoundBuffer> sound, next;
+  K_TRY(KMediaSourceCreateFromFile(fileName, 0, source.Out()));
+  K_TRY(KMediaReaderCreate(source, KMediaType::Audio, 0, reader.Out()));
+  K_TRY(KMediaReaderStart(reader));
+  K_TRY(KMediaReaderReadAudioSample(reader, nullptr, nullptr, sound.Out()));
+  if (!sound) return KErrorReportW(keFailed, u"There is no audio stream in the media source");
+  for (;;) {
+    K_TRY(KMediaReaderReadAudioSample(reader, nullptr, nullptr, next.Out()));
+    if (!next) break;
+    K_TRY(KSoundBufferAppend(sound, next));
+  }
+  K_TRY(KMediaReaderStop(reader));
+  *phSoundBuffer = sound.Detach();
+  return 0;
+}
+
+KResult KSoundBufferCreateFromFile(const KText& fileName, KUInt32 flags, HKSoundBuffer* phSoundBuffer) {
+  K_NOT_NULL(phSoundBuffer);
+  KRef<KFileStream> stream;
+  K_TRY(KFileStreamCreateWithAccess(fileName, KFileMode::Open, KFileAccess::Read, stream.Out()));
+  return KSoundBufferCreateFromStream(stream, fileName, flags, phSoundBuffer);
+}
+
+KResult KSoundBufferCreateFromStream(HKStream hStream, const KText& fileName, KUInt32 flags,
+                                     HKSoundBuffer* phSoundBuffer) {
+  if (KStringIsNullOrEmpty(fileName)) return KSoundBufferReadWave(hStream, flags, phSoundBuffer, nullptr);
+  KBoolean isWave;
+  K_TRY(KSoundBufferReadWave(hStream, flags, phSoundBuffer, &isWave));
+  return isWave ? KResult(0) : ReadMedia(fileName, phSoundBuffer);
+}
+
+KResult KSoundBufferCreateFromAudioFormat(HKAudioFormat hFormat, const void* pSample, KSizeType sampleSize,
+                                          HKSoundBuffer* phSoundBuffer) {
+  K_NOT_NULL(hFormat);
+  if (sampleSize > 0) K_NOT_NULL(pSample);
+  const KAudioFormat& format = *hFormat;
+  if (format.mediaSubtype != kasPcm && format.mediaSubtype != kasFloat)
+    return KErrorReportW(keNotSupported, u"The specified audio format is not supported");
+  const KSoundType soundType = format.channelCount == 1   ? KSoundType::Mono
+                               : format.channelCount == 2 ? KSoundType::Stereo
+                                                          : KSoundType::Undefined;
+  const KChannelFormat channelFormat = format.mediaSubtype == kasFloat ? KChannelFormat::FloatingPoint
+                                       : format.bitsPerChannel > 8     ? KChannelFormat::SignedInteger
+                                                                       : KChannelFormat::UnsignedInteger;
+  KSoundFormat soundFormat;
+  K_TRY(
+      KSoundFormatCreate(soundType, format.channelCount, channelFormat, format.bitsPerChannel, &soundFormat));
+  const KSizeType count = sampleSize / KSizeType(KSoundFormatGetFrameSize(soundFormat));
+  if (count > K_INT_MAX) return KErrorReportW(keOverflow);
+  return KSoundBufferCreateFromSamples(soundFormat, format.sampleRate, KInt32(count), pSample, sampleSize, 0,
+                                       phSoundBuffer);
+}

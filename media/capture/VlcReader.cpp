@@ -1,0 +1,493 @@
+#include "media/capture/VlcReader.h"
+
+#include <chrono>
+
+#include "core/services/streams/KCrc32C.h"
+#include "media/capture/KSoundBufferSources.h"
+#include "media/capture/KVlcError.h"
+#include "media/image/KVideoSample.h"
+
+namespace {
+
+constexpr KInt64 ticksPerMicrosecond = KTicksPerMillisecond / 1000;
+
+// What libVLC finds out before it plays.
+struct Parsing {
+  std::mutex lock;
+  std::condition_variable changed;
+  bool isDone = false;
+  KInt64 milliseconds = -1;
+
+  static void Tell(const libvlc_event_t* pEvent, void* pParsing) {
+    Parsing& parsing = *static_cast<Parsing*>(pParsing);
+    const std::lock_guard guard(parsing.lock);
+    if (pEvent->type == libvlc_MediaDurationChanged)
+      parsing.milliseconds = pEvent->u.media_duration_changed.new_duration;
+    else
+      parsing.isDone = true;
+    parsing.changed.notify_one();
+  }
+};
+
+KResult Parse(const LibVlc& vlc, libvlc_media_t* pMedia, KTimeSpan* pLength) {
+  constexpr std::chrono::milliseconds timeOut(10000);
+  constexpr libvlc_event_type_t events[] = {libvlc_MediaParsedChanged, libvlc_MediaDurationChanged};
+  Parsing parsing;
+  libvlc_event_manager_t* pEvents = vlc.libvlc_media_event_manager(pMedia);
+  for (const libvlc_event_type_t event : events)
+    if (vlc.libvlc_event_attach(pEvents, event, Parsing::Tell, &parsing) != 0)
+      return KVlcErrorReport(-2, nullptr, "   at libvlc_event_attach\r\n");
+  bool isDone = false;
+  if (vlc.libvlc_media_parse_with_options(pMedia, libvlc_media_parse_network, int(timeOut.count())) == 0) {
+    std::unique_lock guard(parsing.lock);
+    isDone = parsing.changed.wait_for(guard, 2 * timeOut, [&] { return parsing.isDone; });
+  }
+  if (!isDone) vlc.libvlc_media_parse_stop(pMedia);
+  for (const libvlc_event_type_t event : events)
+    vlc.libvlc_event_detach(pEvents, event, Parsing::Tell, &parsing);
+  *pLength = parsing.milliseconds > 0 ? parsing.milliseconds * KTicksPerMillisecond : -1;
+  return isDone && vlc.libvlc_media_get_parsed_status(pMedia) != libvlc_media_parsed_status_timeout
+             ? KResult(0)
+             : KErrorReportW(keTimeout, u"Timed out to set parse status.");
+}
+
+KResult CreateFormat(const libvlc_video_track_t& track, HKVideoFormat* phFormat) {
+  K_TRY(KVideoFormatCreate(phFormat));
+  KVideoFormat& format = **phFormat;
+  const bool isTurned = track.i_orientation >= libvlc_video_orient_left_top;  // libVLC sets it upright
+  format.mediaSubtype = kvsRgb24;
+  format.width = isTurned ? track.i_height : track.i_width;
+  format.height = isTurned ? track.i_width : track.i_height;
+  if (track.i_frame_rate_num != 0 && track.i_frame_rate_den != 0)
+    format.frameRate = {track.i_frame_rate_num, track.i_frame_rate_den};
+  if (track.i_sar_num != 0 && track.i_sar_den != 0)
+    format.pixelAspectRatio = isTurned ? KURational{track.i_sar_den, track.i_sar_num}
+                                       : KURational{track.i_sar_num, track.i_sar_den};
+  return 0;
+}
+
+KResult CreateFormat(const libvlc_audio_track_t& track, HKAudioFormat* phFormat) {
+  K_TRY(KAudioFormatCreate(phFormat));
+  KAudioFormat& format = **phFormat;
+  format.mediaSubtype = kasPcm;
+  format.channelCount = KInt32(std::min(track.i_channels, 2u));
+  format.sampleRate = KInt32(track.i_rate);
+  format.bitsPerChannel = 16;
+  return 0;
+}
+
+KResult ReadTracks(VlcReader& reader, KMediaType mediaTypes) {  // the first of each kind
+  const LibVlc& vlc = reader.framework->vlc;
+  libvlc_media_track_t** arpTracks;
+  const unsigned count = vlc.libvlc_media_tracks_get(reader.media, &arpTracks);
+  KResult result = 0;
+  for (unsigned i = 0; i < count; i++) {
+    const libvlc_media_track_t& track = *arpTracks[i];
+    if (track.i_type == libvlc_track_video && KHas(mediaTypes, KMediaType::Video) && !reader.videoFormat)
+      KKeepFirst(result, CreateFormat(*track.video, reader.videoFormat.Out()));
+    if (track.i_type == libvlc_track_audio && KHas(mediaTypes, KMediaType::Audio) && !reader.audioFormat)
+      KKeepFirst(result, CreateFormat(*track.audio, reader.audioFormat.Out()));
+  }
+  if (count > 0) vlc.libvlc_media_tracks_release(arpTracks, count);
+  return result;
+}
+
+KResult Open(VlcReader& reader, VlcSource& source) {
+  K_TRY(source.CreateMedia(&reader.media));
+  const LibVlc& vlc = reader.framework->vlc;
+  K_TRY(Parse(vlc, reader.media, &reader.length));
+  K_TRY(ReadTracks(reader, reader.mediaType));
+  if (vlc.libvlc_media_get_parsed_status(reader.media) == libvlc_media_parsed_status_skipped)
+    return 0;  // a live address tells when it plays
+  if (KHas(reader.mediaType, KMediaType::Video) && !reader.videoFormat)
+    return KErrorReportW(keFailed, u"There is no video stream in the media source");
+  if (KHas(reader.mediaType, KMediaType::Audio) && !reader.audioFormat)
+    return KErrorReportW(keFailed, u"There is no audio stream in the media source");
+  return 0;
+}
+
+// ---- What libVLC's threads call, with the reader ----
+
+void Fail(VlcReader& reader) {  // with the thread's last error, which the next one who reads gets
+  KRef<KError> error;
+  (void)KErrorGetLast(0, error.Out());
+  const std::lock_guard guard(reader.lock);
+  if (!reader.failure) reader.failure = std::move(error);
+  reader.changed.notify_all();
+}
+
+template <class T>
+void Put(VlcReader& reader, VlcQueue<T>& queue, T* hObject, KInt64 time, KTimeSpan duration, KSizeType room) {
+  const std::lock_guard guard(reader.lock);
+  if (queue.firstTime < 0) queue.firstTime = time;
+  if (queue.samples.size() >= room) {
+    if (!reader.isLive) return;
+    queue.samples.pop_front();
+  }
+  const KInt64 played = (time - queue.firstTime) * ticksPerMicrosecond;
+  queue.samples.push_back({KRef<T>(hObject), reader.startPosition.ticks + played, duration});
+  reader.changed.notify_all();
+}
+
+KResult CreateCanvas(const KVideoFormat& format, HKImage* phImage) {
+  K_TRY(KImageCreateUnwritten(kpfRgb8U, format.width, format.height, 0, phImage));
+  const KURational aspect = format.pixelAspectRatio;
+  (*phImage)->resolutionIsAspectRatio = aspect.numerator != 0;
+  (*phImage)->horzResolution = KSingle(aspect.numerator);
+  (*phImage)->vertResolution = KSingle(aspect.denominator);
+  return 0;
+}
+
+KResult SetUpVideo(VlcReader& reader, KUInt32 width, KUInt32 height) {
+  const std::lock_guard guard(reader.lock);
+  if (!reader.videoFormat) K_TRY(ReadTracks(reader, KMediaType::Video));
+  if (!reader.videoFormat) {
+    K_TRY(KVideoFormatCreate(reader.videoFormat.Out()));
+    reader.videoFormat->mediaSubtype = kvsRgb24;
+    reader.videoFormat->width = width;
+    reader.videoFormat->height = height;
+  }
+  return CreateCanvas(*reader.videoFormat, reader.canvas.Out());
+}
+
+// The offered size is that of the decoder's memory, to which the pictures would be stretched.
+unsigned OnVideoFormat(void** ppReader, char* pChroma, unsigned* pWidth, unsigned* pHeight,
+                       unsigned* pPitches, unsigned* pLines) {
+  VlcReader& reader = *static_cast<VlcReader*>(*ppReader);
+  if (SetUpVideo(reader, *pWidth, *pHeight) < 0) {
+    Fail(reader);
+    return 0;
+  }
+  std::memcpy(pChroma, "RV24", 4);  // red first
+  *pWidth = reader.canvas->width;
+  *pHeight = *pLines = reader.canvas->height;
+  *pPitches = unsigned(reader.canvas->stride);
+  return 1;
+}
+
+void* OnPictureBegins(void* pReader, void** ppPlanes) {
+  *ppPlanes = static_cast<VlcReader*>(pReader)->canvas->Row(0);
+  return nullptr;
+}
+
+// libVLC shows a picture again when almost 60 milliseconds have brought no other, and the last one too. Films
+// may stand still as well, but then their pictures come in between.
+bool IsRepeated(VlcReader& reader, KInt64 time, KInt64 duration) {
+  constexpr KInt64 repetition = 50000, slow = 80000, late = 15000;  // microseconds
+  const KImage& picture = *reader.canvas;
+  const KUInt32 checksum = KCrc32C(0, picture.Row(0), picture.stride * picture.height);
+  const std::lock_guard guard(reader.lock);
+  const KInt64 sinceShown = time - std::exchange(reader.shownTime, time);
+  const bool isSame = checksum == std::exchange(reader.checksum, checksum);
+  if (isSame && (reader.hasEnded || sinceShown > (duration > slow ? repetition : duration + late)))
+    return true;
+  reader.newTime = time;
+  return false;
+}
+
+void OnPictureShown(void* pReader, void*) {
+  VlcReader& reader = *static_cast<VlcReader*>(pReader);
+  const KInt64 time = reader.framework->vlc.libvlc_clock();
+  const KURational rate = reader.videoFormat->frameRate;
+  const KInt64 duration = rate.numerator == 0 ? 0 : 1000000ll * rate.denominator / rate.numerator;
+  if (IsRepeated(reader, time, duration)) return;
+  KRef<KImage> next;
+  if (CreateCanvas(*reader.videoFormat, next.Out()) < 0) return Fail(reader);
+  const KRef<KImage> picture = std::exchange(reader.canvas, next);
+  constexpr KSizeType room = 8;
+  Put<KImage>(reader, reader.pictures, picture, time, duration * ticksPerMicrosecond,
+              reader.isLive ? 1 : room);
+}
+
+struct SampleFormat {
+  const char* name;
+  KUInt32 subtype;
+  KInt32 bits;
+};
+constexpr SampleFormat sampleFormats[] = {
+    {"U8", kasPcm, 8},      {"S16N", kasPcm, 16},   {"S32N", kasPcm, 32},
+    {"FL32", kasFloat, 32}, {"FL64", kasFloat, 64},
+};
+
+KResult SetUpAudio(VlcReader& reader, std::string_view name, KInt32 sampleRate, KInt32 channelCount) {
+  const auto* format = std::ranges::find(sampleFormats, name, &SampleFormat::name);
+  if (format == std::end(sampleFormats)) return KErrorReportW(keArgumentFormat, u"Format not supported.");
+  KRef<KAudioFormat> audioFormat;
+  K_TRY(KAudioFormatCreate(audioFormat.Out()));
+  audioFormat->mediaSubtype = format->subtype;
+  audioFormat->bitsPerChannel = format->bits;
+  audioFormat->sampleRate = sampleRate;
+  audioFormat->channelCount = channelCount;
+  const std::lock_guard guard(reader.lock);
+  reader.audioFormat = audioFormat;
+  return 0;
+}
+
+int OnAudioFormat(void** ppReader, char* pFormat, unsigned* pRate, unsigned* pChannels) {
+  VlcReader& reader = *static_cast<VlcReader*>(*ppReader);
+  *pChannels = std::min(*pChannels, 2u);  // libVLC mixes the others into them
+  if (SetUpAudio(reader, {pFormat, strnlen(pFormat, 4)}, KInt32(*pRate), KInt32(*pChannels)) >= 0) return 0;
+  Fail(reader);
+  return -1;
+}
+
+void OnSound(void* pReader, const void* pSamples, unsigned count, std::int64_t time) {
+  VlcReader& reader = *static_cast<VlcReader*>(pReader);
+  const KAudioFormat& format = *reader.audioFormat;
+  const KSizeType size = KSizeType(count) * KSizeType(format.channelCount * format.bitsPerChannel / 8);
+  KRef<KSoundBuffer> sound;
+  if (KSoundBufferCreateFromAudioFormat(reader.audioFormat, pSamples, size, sound.Out()) < 0)
+    return Fail(reader);
+  constexpr KSizeType room = 1000;  // some 20 seconds
+  Put<KSoundBuffer>(reader, reader.sounds, sound, time, KTicksPerSecond * count / format.sampleRate, room);
+}
+
+void OnPlayerEvent(const libvlc_event_t* pEvent, void* pReader) {
+  VlcReader& reader = *static_cast<VlcReader*>(pReader);
+  if (pEvent->type == libvlc_MediaPlayerEncounteredError) {
+    (void)KErrorReportW(keExternal, u"libVLC media player encountered error", nullptr, 0,
+                        u"   at libvlc_handle_player_events\r\n");
+    Fail(reader);
+  }
+  const std::lock_guard guard(reader.lock);
+  if (pEvent->type == libvlc_MediaPlayerPaused && reader.state == KMediaState::Paused) return;
+  reader.hasEnded = true;
+  reader.changed.notify_all();
+}
+
+KResult CreatePlayer(VlcReader& reader) {
+  const LibVlc& vlc = reader.framework->vlc;
+  reader.player = vlc.libvlc_media_player_new(reader.framework->instance);
+  if (!reader.player)
+    return KErrorReportW(keExternal, u"Failed to create VLC media player instance.", nullptr, 0,
+                         u"   at libvlc_media_player_new\r\n");
+  for (const auto event :
+       {libvlc_MediaPlayerPaused, libvlc_MediaPlayerEndReached, libvlc_MediaPlayerEncounteredError})
+    if (vlc.libvlc_event_attach(vlc.libvlc_media_player_event_manager(reader.player), event, OnPlayerEvent,
+                                &reader) != 0)
+      return KVlcErrorReport(-2, nullptr, "   at libvlc_event_attach\r\n");
+
+  // Without callbacks, and also without these options, it would open a window and the loudspeaker.
+  const auto choose = [&](KMediaType mediaType, const char* with, const char* without) {
+    const bool isWanted = KHas(reader.mediaType, mediaType);
+    vlc.libvlc_media_add_option(reader.media, isWanted ? with : without);
+    return isWanted;
+  };
+  if (choose(KMediaType::Video, ":video", ":no-video")) {
+    vlc.libvlc_video_set_format_callbacks(reader.player, OnVideoFormat, nullptr);
+    vlc.libvlc_video_set_callbacks(reader.player, OnPictureBegins, nullptr, OnPictureShown, &reader);
+  }
+  if (choose(KMediaType::Audio, ":audio", ":no-audio")) {
+    vlc.libvlc_audio_set_format_callbacks(reader.player, OnAudioFormat, nullptr);
+    vlc.libvlc_audio_set_callbacks(reader.player, OnSound, nullptr, nullptr, nullptr, nullptr, &reader);
+  }
+  vlc.libvlc_media_add_option(reader.media, ":no-spu");          // subtitles would be drawn into the pictures
+  vlc.libvlc_media_add_option(reader.media, ":play-and-pause");  // at the end, with the last picture to come
+  vlc.libvlc_media_player_set_media(reader.player, reader.media);
+  return 0;
+}
+
+// ---- The reader's own operations ----
+
+// At the end libVLC may hold back the last picture, which it shows when asked for the next one.
+void Finish(VlcReader& reader) {
+  constexpr std::chrono::milliseconds timeToShow(250);
+  const LibVlc& vlc = reader.framework->vlc;
+  const std::lock_guard controlGuard(reader.control);
+  std::unique_lock guard(reader.lock);
+  if (!reader.hasEnded) return;  // started again meanwhile
+  const KInt64 newTime = reader.newTime;
+  guard.unlock();
+  if (newTime != 0 && vlc.libvlc_media_player_next_frame &&
+      vlc.libvlc_media_player_get_state(reader.player) == libvlc_Paused) {
+    vlc.libvlc_media_player_next_frame(reader.player);
+    guard.lock();
+    reader.changed.wait_for(guard, timeToShow, [&] { return reader.newTime != newTime; });
+    guard.unlock();
+  }
+  vlc.libvlc_media_player_stop(reader.player);  // waits for the callbacks
+  guard.lock();
+  reader.state = KMediaState::Stopped;
+}
+
+template <class T>
+KResult Read(VlcReader& reader, KMediaType mediaType, VlcQueue<T>& queue, KTimeSpan* pTimeStamp,
+             KTimeSpan* pDuration, T** phObject) {
+  if (!KHas(reader.mediaType, mediaType))
+    return KErrorReportW(keInvalidOperation, u"Video or audio is not set");
+  std::unique_lock guard(reader.lock);
+  const auto wait = [&] {
+    reader.changed.wait(guard, [&] {
+      return reader.failure || !queue.samples.empty() || reader.hasEnded ||
+             reader.state == KMediaState::Stopped;
+    });
+    return reader.failure || !queue.samples.empty() || reader.state == KMediaState::Stopped;
+  };
+  while (!wait()) {
+    guard.unlock();
+    Finish(reader);
+    guard.lock();
+  }
+  if (const KRef<KError> failure = std::exchange(reader.failure, nullptr)) return KErrorThrow(failure);
+  if (queue.samples.empty()) return 0;
+  auto& sample = queue.samples.front();
+  *pTimeStamp = sample.timeStamp;
+  *pDuration = sample.duration;
+  *phObject = sample.object.Detach();
+  queue.samples.pop_front();
+  return 0;
+}
+
+// These two are called under control.
+
+void Halt(VlcReader& reader, KMediaState next) {  // who waits for a sample goes on when more are to come
+  {
+    const std::lock_guard guard(reader.lock);
+    reader.state = next;
+    reader.changed.notify_all();
+  }
+  reader.framework->vlc.libvlc_media_player_stop(reader.player);  // waits for the callbacks
+  const std::lock_guard guard(reader.lock);
+  reader.pictures = {};
+  reader.sounds = {};
+  reader.hasEnded = false;
+  reader.failure = nullptr;
+  reader.shownTime = reader.newTime = 0;
+  reader.startPosition = std::exchange(reader.nextPosition, 0);
+}
+
+KResult Play(VlcReader& reader) {
+  const LibVlc& vlc = reader.framework->vlc;
+  Halt(reader, KMediaState::Running);  // after the end it plays again only when stopped
+  const std::string seconds = std::to_string(KDouble(reader.startPosition.ticks) / KTicksPerSecond);
+  vlc.libvlc_media_add_option(reader.media, (":start-time=" + seconds).c_str());
+  if (vlc.libvlc_media_player_play(reader.player) == 0) return 0;
+  const KResult result = KVlcErrorReport(-1, vlc.libvlc_errmsg(), "   at libvlc_media_player_play\r\n");
+  Halt(reader, KMediaState::Stopped);
+  return result;
+}
+
+void SetPaused(VlcReader& reader, bool isPaused) {
+  const LibVlc& vlc = reader.framework->vlc;
+  {
+    const std::lock_guard guard(reader.lock);
+    const KInt64 now = vlc.libvlc_clock();
+    if (!isPaused)  // the clock went on
+      for (KInt64* pTime : {&reader.pictures.firstTime, &reader.sounds.firstTime})
+        if (*pTime >= 0) *pTime += now - reader.pauseTime;
+    reader.pauseTime = now;
+    reader.state = isPaused ? KMediaState::Paused : KMediaState::Running;
+  }
+  vlc.libvlc_media_player_set_pause(reader.player, isPaused);
+}
+
+}  // namespace
+
+static constexpr KMethod constructors[] = {KMethodOf<VlcReaderCreate>(u"VlcReaderCreate")};
+K_OBJECT_TYPE(VlcReader, KMediaReader, .constructors = constructors)
+
+KResult VlcReaderCreate(VlcSource* hSource, KMediaType mediaType, KUInt32 flags, HKMediaReader* phReader) {
+  KRef<VlcReader> reader;
+  K_TRY(KCreate(reader.Out()));
+  K_TRY(KMediaReaderInit(reader, "VLC", hSource, mediaType, flags));
+  reader->framework = hSource->framework;
+  K_TRY(Open(*reader, *hSource));
+  K_TRY(CreatePlayer(*reader));
+  *phReader = reader.Detach();
+  return 0;
+}
+
+KResult VlcReader::Close() {
+  if (player) {
+    Halt(*this, KMediaState::Stopped);
+    framework->vlc.libvlc_media_player_release(player);
+  }
+  if (media) framework->vlc.libvlc_media_release(media);
+  return KMediaReader::Close();
+}
+
+KResult VlcReader::GetMediaFormats(KMediaType type, HKMediaFormat** parhMediaFormats, KInt32* pFormatCount) {
+  KRef<KMediaFormat> format;
+  K_TRY(GetCurrentMediaFormat(type, format.Out()));
+  return KObjectsToArray(std::span(&format, 1), parhMediaFormats, pFormatCount);
+}
+
+KResult VlcReader::GetCurrentMediaFormat(KMediaType type, HKMediaFormat* phMediaFormat) {
+  const std::lock_guard guard(lock);
+  const HKMediaFormat hFormat = type == KMediaType::Video ? HKMediaFormat(videoFormat) : audioFormat;
+  if (!hFormat) return KErrorReportW(keInvalidOperation, u"Video or audio is not set");
+  HKObject hClone;
+  K_TRY(KObjectClone(hFormat, &hClone));
+  *phMediaFormat = static_cast<HKMediaFormat>(hClone);
+  return 0;
+}
+
+KResult VlcReader::SetCurrentMediaFormat(KMediaType type, HKMediaFormat hMediaFormat) {
+  KRef<KMediaFormat> format;
+  K_TRY(GetCurrentMediaFormat(type, format.Out()));
+  KBoolean isCompatible;
+  K_TRY(KMediaFormatIsCompatibleWith(format, hMediaFormat, false, &isCompatible));
+  K_ARGUMENT(isCompatible, hMediaFormat, keArgument, "is not compatible with the current media stream");
+  return 0;
+}
+
+KResult VlcReader::GetLength(KTimeSpan* pValue) {
+  *pValue = length;
+  return 0;
+}
+
+KResult VlcReader::GetPosition(KTimeSpan* pValue) {
+  const KInt64 milliseconds = framework->vlc.libvlc_media_player_get_time(player);
+  if (milliseconds >= 0) *pValue = milliseconds * KTicksPerMillisecond;
+  return 0;
+}
+
+KResult VlcReader::SetPosition(KTimeSpan value) {
+  if (length.ticks < 0) return KErrorReportW(keInvalidOperation, u"Seeking is not supported for this stream");
+  K_ARGUMENT(value.ticks >= 0 && value < length, value, keArgumentOutOfRange, "is out of range");
+  const std::lock_guard guard(control);
+  KMediaState current;
+  K_TRY(GetState(&current));
+  if (current == KMediaState::Paused) Halt(*this, KMediaState::Stopped);
+  nextPosition = value;
+  return current == KMediaState::Running ? Play(*this) : KResult(0);
+}
+
+KResult VlcReader::Start() {
+  const std::lock_guard guard(control);
+  KMediaState current;
+  K_TRY(GetState(&current));
+  if (current == KMediaState::Running) return KErrorReportW(keInvalidOperation, u"Already capturing");
+  if (current == KMediaState::Stopped) return Play(*this);
+  SetPaused(*this, false);
+  return 0;
+}
+
+KResult VlcReader::Stop() {
+  const std::lock_guard guard(control);
+  Halt(*this, KMediaState::Stopped);
+  return 0;
+}
+
+KResult VlcReader::Pause() {
+  const std::lock_guard guard(control);
+  KMediaState current;
+  K_TRY(GetState(&current));
+  if (current == KMediaState::Running) SetPaused(*this, true);
+  return 0;
+}
+
+KResult VlcReader::GetState(KMediaState* pValue) {
+  const std::lock_guard guard(lock);
+  *pValue = state;
+  return 0;
+}
+
+KResult VlcReader::ReadVideoSample(KTimeSpan* pTimeStamp, KTimeSpan* pDuration, HKImage* phImage) {
+  return Read(*this, KMediaType::Video, pictures, pTimeStamp, pDuration, phImage);
+}
+
+KResult VlcReader::ReadAudioSample(KTimeSpan* pTimeStamp, KTimeSpan* pDuration,
+                                   HKSoundBuffer* phSoundBuffer) {
+  return Read(*this, KMediaType::Audio, sounds, pTimeStamp, pDuration, phSoundBuffer);
+}

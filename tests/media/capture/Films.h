@@ -1,0 +1,45 @@
+// Short films for tests, made by ffmpeg in a folder of their own.
+
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "platform/Thread.h"
+#include "tests/KTest.h"
+
+class Films {
+ public:
+  Films()
+      : folder(std::filesystem::temp_directory_path() /
+               ("films" + std::to_string(platform::CurrentProcessId()))) {
+    std::filesystem::create_directories(folder);
+  }
+  ~Films() { std::filesystem::remove_all(folder); }
+
+  std::string Path(const std::string& name) const { return folder / name; }
+
+  // Arguments between the program's name and the file's.
+  std::string Make(const std::string& name, const std::string& arguments) const {
+    const std::string command = "ffmpeg -v error -y " + arguments + " " + Path(name);
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+    return Path(name);
+  }
+
+  std::string Write(const std::string& name, const std::string& bytes) const {
+    std::ofstream(Path(name), std::ios::binary) << bytes;
+    return Path(name);
+  }
+
+  std::string Cut(const std::string& path, double part) const {  // its beginning as another file
+    std::ifstream file(path, std::ios::binary);
+    std::string bytes(std::size_t(part * double(std::filesystem::file_size(path))), '\0');
+    file.read(bytes.data(), std::streamsize(bytes.size()));
+    return Write("cut-" + std::filesystem::path(path).filename().string(), bytes);
+  }
+
+ private:
+  std::filesystem::path folder;
+};
