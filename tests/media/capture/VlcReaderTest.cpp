@@ -5,6 +5,10 @@
 #include "media/capture/KVlcError.h"
 #include "tests/media/capture/Films.h"
 
+#ifdef __SANITIZE_ADDRESS__  // what libVLC's plug-ins hold would count as lost once they are unloaded
+extern "C" int dlclose(void*) { return 0; }
+#endif
+
 namespace {
 
 constexpr int lost = 1;  // libVLC plays in real time, for which a machine may be too busy once
