@@ -1,7 +1,8 @@
 // How well fingers are told apart, and how fast. `benchmarks/accuracy FOLDER...` reads images named
 // FINGER_IMPRESSION; without a folder it draws 40 fingers, 4 times each. With --identify first, records are
 // prepared and compared as in a search among many. With --voices first, the folders hold sounds named
-// SPEAKER_TAKE, of one phrase in each.
+// SPEAKER_TAKE, of one phrase in each. With --irises, 60 eyes are drawn, 4 times each; the edges of their
+// irises are known.
 
 #include <algorithm>
 #include <atomic>
@@ -16,12 +17,14 @@
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/identification/KfmRecordMatching.h"
 #include "biometrics/fingers/matching/KFMatcher.h"
+#include "biometrics/irises/KemMatching.h"
 #include "biometrics/model/KFRecordStorage.h"
 #include "biometrics/voices/KSExtraction.h"
 #include "biometrics/voices/KSMatching.h"
 #include "core/object/KError.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "core/services/system/KPath.h"
+#include "examples/eyes/KEyeImage.h"
 #include "examples/verify/KPrintImage.h"
 #include "media/capture/KSoundBufferSources.h"
 
@@ -36,6 +39,7 @@ struct Print {
   double seconds = 0;                          // that the extraction took
   std::shared_ptr<KfmGalleryRecord> prepared;  // with --identify
   KRef<KSRecord> phrase;                       // with --voices
+  KRef<KERecord> iris;                         // with --irises
 };
 
 using Matcher = std::function<KInt32(const Print&)>;  // of one probe
@@ -104,6 +108,26 @@ KResult ExtractPhrase(const std::string& path, Print& print) {
   return KObjectSaveToMemoryN(print.phrase, 0, print.record.Out());
 }
 
+KResult ExtractIris(KUInt64 eye, KUInt64 picture, Print& print) {
+  KEyeImage image;
+  K_TRY(KEyeImageCreate(KDrawEye(eye, picture), &image));
+  const auto start = std::chrono::steady_clock::now();
+  K_TRY(KEyeImageEncode(image, KTemplateSize::Medium, print.iris.Out()));
+  print.seconds = Seconds(start);
+  return KObjectSaveToMemoryN(print.iris, 0, print.record.Out());
+}
+
+Matcher MakeIrisMatcher(const Print& probe) {
+  const KEMatchingParams params;
+  const auto data = std::make_shared<KemMatcherData>();
+  const bool isReady = probe.iris && KemPrepareProbe(data.get(), *probe.iris, params) >= 0;
+  return [=](const Print& gallery) {
+    KemScore score;
+    if (isReady && gallery.iris) (void)KemMatchRecords(*data, *gallery.iris, params, &score);
+    return score.final;
+  };
+}
+
 Matcher MakeListener(const Print& probe) {
   return [phrase = probe.phrase, scratch = std::make_shared<KListOf<KInt32>>()](const Print& gallery) {
     KInt32 score = 0;
@@ -153,7 +177,7 @@ Matcher MakeIdentifier(const Print& probe) {
   };
 }
 
-enum class Mode { Verify, Identify, Voices };
+enum class Mode { Verify, Identify, Voices, Irises };
 
 Result Measure(std::vector<Print>& prints, Mode mode) {
   Result result;
@@ -167,7 +191,10 @@ Result Measure(std::vector<Print>& prints, Mode mode) {
     if (!prints[i].record && prints[i].extract(prints[i]) < 0) prints[i].record = nullptr;
     if (identifies && prints[i].record && Prepare(prints[i]) < 0) prints[i].record = nullptr;
   });
-  const auto makeMatcher = identifies ? MakeIdentifier : mode == Mode::Voices ? MakeListener : MakeVerifier;
+  const auto makeMatcher = identifies             ? MakeIdentifier
+                           : mode == Mode::Voices ? MakeListener
+                           : mode == Mode::Irises ? MakeIrisMatcher
+                                                  : MakeVerifier;
 
   std::vector<std::vector<KInt32>> scores(prints.size(), std::vector<KInt32>(prints.size()));
   OnAllCores(prints.size(), [&](KSizeType i) {
@@ -281,12 +308,25 @@ std::vector<Print> DrawPrints() {
   return prints;
 }
 
+std::vector<Print> DrawEyes() {
+  constexpr KInt32 eyeCount = 60, pictureCount = 4;
+  std::vector<Print> eyes;
+  for (KInt32 e = 0; e < eyeCount; e++)
+    for (KInt32 i = 0; i < pictureCount; i++)
+      eyes.push_back({std::to_string(e),
+                      i,
+                      [=](Print& print) { return ExtractIris(KUInt64(e), KUInt64(i), print); },
+                      {}});
+  return eyes;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const std::string option = argc > 1 ? argv[1] : "";
   const Mode mode = option == "--identify" ? Mode::Identify
                     : option == "--voices" ? Mode::Voices
+                    : option == "--irises" ? Mode::Irises
                                            : Mode::Verify;
   if (mode != Mode::Verify) {
     argc--;
@@ -294,7 +334,7 @@ int main(int argc, char** argv) {
   }
   PrintHeading();
   if (argc < 2) {
-    std::vector<Print> prints = DrawPrints();
+    std::vector<Print> prints = mode == Mode::Irises ? DrawEyes() : DrawPrints();
     PrintRow("drawn", Measure(prints, mode));
     return 0;
   }

@@ -32,8 +32,7 @@ class Texture {
     KInt32 around, outwards;
     double strength;
   };
-  static constexpr Layer layers[] = {{14, 4, 0.4}, {30, 5, 0.8},   {52, 6, 1},
-                                     {84, 7, 0.9}, {140, 10, 0.6}, {220, 24, 0.4}};
+  static constexpr Layer layers[] = {{80, 18, 0.8}, {110, 20, 1}, {150, 24, 1}, {210, 28, 0.8}};
 
   std::vector<KDrawingNoise> noises;
   double collar;
@@ -135,10 +134,10 @@ KEyeLook KChooseEyeLook(KUInt64 eyeSeed, KUInt64 pictureSeed) {
   look.radius = random.Between(95, 130);
   look.pupil = random.Between(0.25, 0.6);
   look.turns = random.Around(0, 0.012);
-  look.upperLid = random.Between(0.6, 1.05);
-  look.lowerLid = random.Between(0.85, 1.2);
-  look.blur = random.Below(5) + 1;
-  look.noise = random.Between(3, 9);
+  look.upperLid = random.Between(0.45, 1.05);
+  look.lowerLid = random.Between(0.7, 1.2);
+  look.blur = random.Below(10) + 1;
+  look.noise = random.Between(3, 14);
   return look;
 }
 

@@ -24,8 +24,8 @@ struct KMPreparedTemplate {  // the work of KMCoreIdentifyStart, done ahead
 
 struct KMCore {  // for one thread at a time
   // What compares each modality; NULL: nothing does yet.
-  KMCreateProbeProc createProbe[KTemplate::PartCount] = {KMCreateFingerProbe, KMCreateFaceProbe, nullptr,
-                                                         KMCreatePalmProbe};
+  KMCreateProbeProc createProbe[KTemplate::PartCount] = {KMCreateFingerProbe, KMCreateFaceProbe,
+                                                         KMCreateIrisProbe, KMCreatePalmProbe};
   bool isStarted = false;
   KMProbePtr probes[KTemplate::PartCount];  // NULL: the template has no such part
   KRef<KMatchingDetails> details;

@@ -31,6 +31,8 @@ KResult KMCreatePalmProbe(const KMatchingParams& params, std::span<const KUInt8>
                           KMProbePtr* pProbe);
 KResult KMCreateFaceProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
                           KMProbePtr* pProbe);
+KResult KMCreateIrisProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                          KMProbePtr* pProbe);
 
 struct KMBestMatch {  // of a record of the probe
   KInt32 score = -1, galleryIndex = -1;
@@ -38,10 +40,10 @@ struct KMBestMatch {  // of a record of the probe
 };
 
 // Holds each record of the probe against the gallery's that it goes with, and keeps the best.
-template <class AreCompatible, class Compare>
+template <class AreCompatible, class Compare, class Details>
 KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, AreCompatible areCompatible, Compare compare,
-                       const KListOf<KRef<KFMatchingDetails>>* pDetails, KListOf<KMBestMatch>* pMatches) {
-  KRef<KFMatchingDetails> details;
+                       const KListOf<KRef<Details>>* pDetails, KListOf<KMBestMatch>* pMatches) {
+  KRef<Details> details;
   if (pDetails) K_TRY(KCreate(details.Out()));
   K_TRY(pMatches->Clear());
   for (KInt32 p = 0; p < probeCount; p++) {
@@ -49,7 +51,7 @@ KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, AreCompatible are
     for (KInt32 g = 0; g < galleryCount; g++) {
       if (!areCompatible(p, g)) continue;
       KInt32 score;
-      K_TRY(compare(p, g, static_cast<HKFMatchingDetails>(details), &score));
+      K_TRY(compare(p, g, static_cast<Details*>(details), &score));
       best.comparedCount++;
       if (score <= best.score) continue;  // the first of equals stays
       best.score = score;

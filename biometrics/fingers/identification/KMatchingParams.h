@@ -60,6 +60,21 @@ struct KFPalmMatchingParams {  // "Palms."
   bool operator==(const KFPalmMatchingParams&) const = default;
 };
 
+struct KEMatchingParams {                              // "Irises."
+  KUInt8 maximalRotationRaw = 11;                      // of one eye against the other, in 1/256 of a turn
+  KMatchingSpeed matchingSpeed = KMatchingSpeed::Low;  // takes effect through KEMatchingParamsApplySpeed
+
+  bool matchesAllGenerations = false;  // or only records that were made alike
+  bool useVShifts = true;              // the iris may be wider or narrower than it was
+  bool useApproxCompactMatch = false;
+  bool useMocMatching = false;  // as on a card: by compact codes, in whole numbers
+  bool normalizeScore = true;
+  // A comparison ends with the step after which its raw score is not above these.
+  KInt32 thresholdAfterSmall = 1024, thresholdAfterHShifts = 65536, thresholdAfterCompactSmall = 1024;
+
+  bool operator==(const KEMatchingParams&) const = default;
+};
+
 struct KMatchingParams {  // "Matching."
   KMFusionType fusionType = KMFusionType::FuseAlways;
   bool normalizeScore = true;                        // by the number of modalities
@@ -67,9 +82,11 @@ struct KMatchingParams {  // "Matching."
   KFMatchingParams fingers;
   KFPalmMatchingParams palms;
   KLMatchingParams faces;
+  KEMatchingParams irises;
 
   bool operator==(const KMatchingParams&) const = default;
 };
 
 // Sets what the speed stands for, and takes back what standard records don't have.
 void KFMatchingParamsApplySpeed(KFMatchingParams* pParams, bool isHighForced = false);
+void KEMatchingParamsApplySpeed(KEMatchingParams* pParams);

@@ -38,6 +38,7 @@ KResult KMatchingDetails::Reset() {
   K_TRY(fingers.entries.Clear());
   for (const KListOf<KRef<KFMatchingDetails>>* pDetails : {&fingerDetails, &palmDetails})
     for (const KRef<KFMatchingDetails>& record : *pDetails) K_TRY(record->Reset());
+  for (const KRef<KEMatchingDetails>& record : irisDetails) K_TRY(record->Reset());
   return 0;
 }
 
@@ -51,6 +52,12 @@ KResult KMatchingDetailsGetPalmEx(HKMatchingDetails hMatchingDetails, KInt32 ind
                                   HKFMatchingDetails* phValue) {
   K_NOT_NULL(hMatchingDetails);
   return KCollectionGetObject(hMatchingDetails->palmDetails, index, phValue);
+}
+
+KResult KMatchingDetailsGetIrisEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                  HKEMatchingDetails* phValue) {
+  K_NOT_NULL(hMatchingDetails);
+  return KCollectionGetObject(hMatchingDetails->irisDetails, index, phValue);
 }
 
 KResult KMatcher::Init() {

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "biometrics/fingers/matching/KEMatchingDetails.h"
 #include "biometrics/fingers/matching/KFMatchingDetails.h"
 #include "biometrics/fingers/matching/KfsMatcher.h"
 
@@ -13,8 +14,9 @@ struct KLMatchingDetails {  // of several records against several: the pair that
 struct KMatchingDetails final : KObject {
   KInt32 score = 0;
   KfsmMatchingDetails fingers;
-  // Of identifications, for each finger and palm of the probe.
+  // Of identifications, for each finger, palm and iris of the probe.
   KListOf<KRef<KFMatchingDetails>> fingerDetails, palmDetails;
+  KListOf<KRef<KEMatchingDetails>> irisDetails;
   KLMatchingDetails faces;
 
   KResult Reset() override;
@@ -26,6 +28,8 @@ KResult KMatchingDetailsGetFingerEx(HKMatchingDetails hMatchingDetails, KInt32 i
                                     HKFMatchingDetails* phValue);
 KResult KMatchingDetailsGetPalmEx(HKMatchingDetails hMatchingDetails, KInt32 index,
                                   HKFMatchingDetails* phValue);
+KResult KMatchingDetailsGetIrisEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                  HKEMatchingDetails* phValue);
 
 struct KMatcher final : KObject {
   KInt32 matchingThreshold = 48;  // a lower score is 0

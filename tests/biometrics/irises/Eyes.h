@@ -4,7 +4,7 @@
 
 #include "biometrics/irises/KEIrisEncoding.h"
 #include "biometrics/irises/KEIrisNormalization.h"
-#include "examples/eyes/KDrawnEye.h"
+#include "examples/eyes/KEyeImage.h"
 #include "tests/KTest.h"
 
 inline KRef<KImage> ImageOf(const std::vector<KUInt8>& pixels, KUInt32 width = KDrawnEye::width) {
@@ -15,12 +15,10 @@ inline KRef<KImage> ImageOf(const std::vector<KUInt8>& pixels, KUInt32 width = K
   return image;
 }
 
-inline KEIrisEye PointsOf(const KDrawnEye& drawn) {
-  KEIrisEye eye;
-  const auto toPoint = [](const KDrawnPoint& p) { return KPointF{KSingle(p.x), KSingle(p.y)}; };
-  std::ranges::transform(drawn.inner, eye.inner, toPoint);
-  std::ranges::transform(drawn.outer, eye.outer, toPoint);
-  return eye;
+inline KEyeImage ImageOf(const KDrawnEye& drawn) {
+  KEyeImage image;
+  EXPECT_EQ(KEyeImageCreate(drawn, &image), 0);
+  return image;
 }
 
 struct NormalizedEye {  // with the size that is encoded
@@ -31,21 +29,16 @@ struct NormalizedEye {  // with the size that is encoded
 };
 
 inline NormalizedEye Normalize(const KDrawnEye& drawn) {
+  const KEyeImage image = ImageOf(drawn);
   NormalizedEye eye;
-  EXPECT_EQ(KEIrisNormalizeByPoints(ImageOf(drawn.pixels), ImageOf(drawn.covered), PointsOf(drawn), eye.width,
-                                    eye.height, eye.samples.data(), eye.mask.data()),
+  EXPECT_EQ(KEIrisNormalizeByPoints(image.image, image.covered, image.eye, eye.width, eye.height,
+                                    eye.samples.data(), eye.mask.data()),
             0);
   return eye;
 }
 
-inline KRef<KERecord> Encode(NormalizedEye& eye, KTemplateSize size = KTemplateSize::Medium) {
-  KRef<KERecord> record;
-  EXPECT_EQ(KERecordCreate(KDrawnEye::width, KDrawnEye::height, 0, record.Out()), 0);
-  EXPECT_EQ(KEIrisEncode(eye.samples.data(), eye.mask.data(), {.templateSize = size}, record), 0);
-  return record;
-}
-
 inline KRef<KERecord> Encode(const KDrawnEye& drawn, KTemplateSize size = KTemplateSize::Medium) {
-  NormalizedEye eye = Normalize(drawn);
-  return Encode(eye, size);
+  KRef<KERecord> record;
+  EXPECT_EQ(KEyeImageEncode(ImageOf(drawn), size, record.Out()), 0);
+  return record;
 }

@@ -21,6 +21,13 @@ KInt32 Respond(const std::vector<KInt32>& round, const NormalizedEye& eye, KInt3
   return sum;
 }
 
+KRef<KERecord> Encode(NormalizedEye& eye, KTemplateSize size = KTemplateSize::Medium) {
+  KRef<KERecord> record;
+  EXPECT_EQ(KERecordCreate(KDrawnEye::width, KDrawnEye::height, 0, record.Out()), 0);
+  EXPECT_EQ(KEIrisEncode(eye.samples.data(), eye.mask.data(), {.templateSize = size}, record), 0);
+  return record;
+}
+
 bool BitAt(const KERecordBlock& block, KInt32 row, KInt32 bit) {
   return block.data[row * block.width + bit / 8] >> (7 - bit % 8) & 1;
 }

@@ -27,8 +27,8 @@ KInt32 GreyNear(const KDrawnEye& eye, const KDrawnPoint& point, double outwards)
 // Tests everywhere rely on the same eyes. Whoever changes the drawing puts the new sums here.
 TEST(KDrawnEyeTest, ASeedGivesTheSameBytesInEveryBuild) {
   const KDrawnEye eye = KDrawEye(7, 3);
-  EXPECT_EQ(Hash(eye.pixels), 0xb3106a79e0bce545) << std::hex << Hash(eye.pixels);
-  EXPECT_EQ(Hash(eye.covered), 0x51f136d5d32f3808) << std::hex << Hash(eye.covered);
+  EXPECT_EQ(Hash(eye.pixels), 0x7b5f86930668cfe) << std::hex << Hash(eye.pixels);
+  EXPECT_EQ(Hash(eye.covered), 0xfa893221639ee442) << std::hex << Hash(eye.covered);
 }
 
 TEST(KDrawnEyeTest, PointsLieOnTheEdgesThatAreSeen) {

@@ -1,0 +1,53 @@
+// From an eye whose edges are known to a code, and the comparison of two codes.
+
+#include <benchmark/benchmark.h>
+
+#include "biometrics/irises/KemMatching.h"
+#include "examples/eyes/KEyeImage.h"
+
+namespace {
+
+constexpr KInt32 eyeCount = 40;
+
+KEyeImage Draw(KInt32 eye) {
+  KEyeImage image;
+  (void)KEyeImageCreate(KDrawEye(KUInt64(eye), 1), &image);
+  return image;
+}
+
+KRef<KERecord> Encode(const KEyeImage& eye, KTemplateSize size) {
+  KRef<KERecord> record;
+  (void)KEyeImageEncode(eye, size, record.Out());
+  return record;
+}
+
+void EncodeIris(benchmark::State& state) {
+  const KEyeImage eye = Draw(0);
+  for (auto _ : state)
+    if (!Encode(eye, KTemplateSize::Medium)) state.SkipWithError("no code");
+}
+BENCHMARK(EncodeIris)->Unit(benchmark::kMillisecond);
+
+// With strangers, as nearly all are among many.
+void CompareIrises(benchmark::State& state, KMatchingSpeed speed, KTemplateSize size) {
+  std::vector<KRef<KERecord>> records;
+  for (KInt32 i = 0; i < eyeCount; i++) records.push_back(Encode(Draw(i), size));
+  KEMatchingParams params{.matchingSpeed = speed};
+  KEMatchingParamsApplySpeed(&params);
+  KemMatcherData probe;
+  if (KemPrepareProbe(&probe, *records[0], params) < 0) state.SkipWithError("no probe");
+  KSizeType next = 0;
+  for (auto _ : state) {
+    KemScore score;
+    if (KemMatchRecords(probe, *records[1 + next++ % (eyeCount - 1)], params, &score) < 0)
+      state.SkipWithError("no score");
+    benchmark::DoNotOptimize(score);
+  }
+}
+BENCHMARK_CAPTURE(CompareIrises, High, KMatchingSpeed::High, KTemplateSize::Medium);
+BENCHMARK_CAPTURE(CompareIrises, Medium, KMatchingSpeed::Medium, KTemplateSize::Medium);
+BENCHMARK_CAPTURE(CompareIrises, Low, KMatchingSpeed::Low, KTemplateSize::Medium);
+BENCHMARK_CAPTURE(CompareIrises, HighCompact, KMatchingSpeed::High, KTemplateSize::Compact);
+BENCHMARK_CAPTURE(CompareIrises, LowCompact, KMatchingSpeed::Low, KTemplateSize::Compact);
+
+}  // namespace

@@ -1,0 +1,16 @@
+// Drawn eyes as iris recognition takes them.
+
+#pragma once
+
+#include "biometrics/irises/KEIrisEye.h"
+#include "biometrics/irises/KEIrisParams.h"
+#include "examples/eyes/KDrawnEye.h"
+#include "media/image/KImage.h"
+
+struct KEyeImage {
+  KRef<KImage> image, covered;  // in 8-bit grey
+  KEIrisEye eye;                // with the points of its edges
+};
+
+KResult KEyeImageCreate(const KDrawnEye& drawn, KEyeImage* pImage);
+KResult KEyeImageEncode(const KEyeImage& image, KTemplateSize size, HKERecord* phRecord);
