@@ -49,8 +49,8 @@ KResult CreatePluginManager(HKPluginManager* phPluginManager) {
                                  return modulesLock.Leave(), KResult(0);
                                };
   return KPluginManagerCreateWithProcs(KDevicesModuleOf, u"KDeviceManager", &version, 1, u"Kdm", true,
-                                       CheckPlugin, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                                       nullptr, ForgetPlugin, nullptr, lock, nullptr, unlock, nullptr,
+                                       CheckPlugin, nullptr, nullptr, nullptr, nullptr, nullptr, ForgetPlugin,
+                                       nullptr, nullptr, nullptr, lock, nullptr, unlock, nullptr,
                                        phPluginManager);
 }
 
@@ -106,8 +106,9 @@ KResult KDeviceManager::Init() {
 
 KResult KDeviceManager::Close() {
   if (subscription) platform::UnsubscribeFromDevices(subscription);
-  KResult result = pluginManager ? KPluginManagerUnplugAll(pluginManager) : KResult(0);
+  KResult result = 0;
   for (const HKDevice hDevice : devices) KKeepFirst(result, KDeviceSetLost(hDevice));
+  if (pluginManager) KKeepFirst(result, KPluginManagerUnplugAll(pluginManager));
   if (refreshing) {
     KKeepFirst(result, KSyncEventSet(devicesMoved));
     const bool isOwn = refreshing->id == platform::CurrentThreadId();  // a listener dropped the manager

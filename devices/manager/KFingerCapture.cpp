@@ -1,7 +1,6 @@
 #include "devices/manager/KFingerCapture.h"
 
 #include "core/services/system/KStopwatch.h"
-#include "platform/Thread.h"
 
 namespace {
 
@@ -128,7 +127,8 @@ KResult KFingerCapture::Preview(HKImage hImage, KBiometricStatus* pStatus) {
 
 KResult KFingerCapture::Cancel() {
   isCanceled = true;
-  KBoolean hasEnded = previewThread == platform::CurrentThreadId();
+  const KInt32 thread = platform::CurrentThreadId();
+  KBoolean hasEnded = thread == captureThread || thread == previewThread;
   while (!hasEnded) {  // the scanner may not have begun yet
     K_TRY(scanner.module->cancelBiometricDevice(scanner.handle, this));
     K_TRY(KWaitObjectWaitFor(ended, 10, &hasEnded));

@@ -8,6 +8,7 @@
 #include "biometrics/fingers/segmentation/KFingerDetection.h"
 #include "core/services/threads/KThread.h"
 #include "devices/manager/KFScanner.h"
+#include "platform/Thread.h"
 
 struct KFingerCapture {
   KFScanner& scanner;
@@ -19,7 +20,7 @@ struct KFingerCapture {
 
   KResult Init();
   KResult Run(KBiometricStatus* pStatus);
-  KResult Cancel();  // returns when the capture has ended, but not to those who are just shown a frame
+  KResult Cancel();  // returns when the capture has ended, but to those whom it tells something at once
 
   KMonitor lock = KMonitorReady;  // of the settings
   std::map<std::u16string, KInt32, std::less<>> settings;
@@ -38,7 +39,8 @@ struct KFingerCapture {
   KFingerDetectionState state;
   KRef<KSyncEvent> ended;
   std::atomic<bool> isCanceled{false}, hasTimedOut{false};
-  std::atomic<KInt32> previewThread{0};
+  const KInt32 captureThread = platform::CurrentThreadId();
+  std::atomic<KInt32> previewThread{0};  // that shows a frame, if any
 };
 
 // For modules: how the capture that goes on for the sample looks at frames, under names such as

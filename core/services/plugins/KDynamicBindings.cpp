@@ -14,13 +14,13 @@ namespace {
 // system's extension; one with any other extension is the file's own.
 std::vector<std::string> FilesOf(const KText& libraryName, const KText& directory) {
   std::u16string name(KStringViewW(libraryName));
-  if (name.ends_with(u".dll") || name.ends_with(u".DLL")) name.resize(name.size() - 4);
-  const bool isFile = name.find(u'.') != name.npos;
+  const bool isForeign = name.ends_with(u".dll") || name.ends_with(u".DLL");
+  if (isForeign) name.resize(name.size() - 4);
   const auto inDirectory = [&](const std::u16string& fileName) {
     KRef<KString> file;
     return KPathCombine(directory, fileName, file.Out()) < 0 ? std::string() : KPathToSystem(file);
   };
-  if (isFile) return {inDirectory(name)};
+  if (!isForeign && name.find(u'.') != name.npos) return {inDirectory(name)};
   const std::u16string plain = name + u".so", prefixed = u"lib" + plain;
   return {inDirectory(plain), inDirectory(prefixed), KToNarrow(prefixed), KToNarrow(plain)};
 }

@@ -51,23 +51,23 @@ TEST(KDynamicBindingsTest, NamesOfOtherSystemsFindTheLibraryHere) {
   const std::string directory = folder.string();
   KRef<KDynamicBindings> bindings;
   K_OK(KDynamicBindingsCreate(bindings.Out()));
-  K_FAILS("-27 Module not found (" + directory + "/Reader.so)",
-          KDynamicBindingsBindW(bindings, u"Reader.dll", directory, nullptr, 0, nullptr));
+  K_FAILS("-27 Module not found (" + directory + "/Reader-2.4.so)",
+          KDynamicBindingsBindW(bindings, u"Reader-2.4.dll", directory, nullptr, 0, nullptr));
   KRef<KString> company;
-  std::ofstream(folder / "libReader.so") << "no library";
-  K_OK(KDynamicLibraryGetCompany(u"Reader.dll", directory, company.Out()));
+  std::ofstream(folder / "libReader-2.4.so") << "no library";
+  K_OK(KDynamicLibraryGetCompany(u"Reader-2.4.dll", directory, company.Out()));
   EXPECT_FALSE(company);
-  std::ofstream(folder / "libReader.so.company") << "Reader Works\n";
-  K_OK(KDynamicLibraryGetCompany(u"Reader.dll", directory, company.Out()));
+  std::ofstream(folder / "libReader-2.4.so.company") << "Reader Works\n";
+  K_OK(KDynamicLibraryGetCompany(u"Reader-2.4.dll", directory, company.Out()));
   EXPECT_EQ(KTestText(company), "Reader Works");
-  K_FAILS("-26 Module has invalid format (" + directory + "/libReader.so)",
-          KDynamicBindingsBindW(bindings, u"Reader.dll", directory, nullptr, 0, nullptr));
-  std::filesystem::remove(folder / "libReader.so");
+  K_FAILS("-26 Module has invalid format (" + directory + "/libReader-2.4.so)",
+          KDynamicBindingsBindW(bindings, u"Reader-2.4.dll", directory, nullptr, 0, nullptr));
+  std::filesystem::remove(folder / "libReader-2.4.so");
   std::filesystem::create_symlink(
       std::filesystem::read_symlink("/proc/self/exe").replace_filename("KTestPlugin.so"),
-      folder / "libReader.so");
+      folder / "libReader-2.4.so");
   constexpr KDynamicSymbol symbol{u"KPluginModuleOf"};
   void* entry;
-  K_OK(KDynamicBindingsBindW(bindings, u"Reader.dll", directory, &symbol, 1, &entry));
+  K_OK(KDynamicBindingsBindW(bindings, u"Reader-2.4.dll", directory, &symbol, 1, &entry));
   std::filesystem::remove_all(folder);
 }
