@@ -8,15 +8,6 @@ const ANAcquisitionLevel* ANAcquisitionProfile::Find(KInt32 level, KVersion vers
   return nullptr;
 }
 
-KResult ANSetProfile(HANRecord hRecord, const ANLayout& layout, KInt32 value) {
-  ANValues values(hRecord, layout);
-  K_TRY(values.Open());
-  if (value == -1) return values.SetOnly(nullptr);
-  K_TRY(values.CheckAvailable());
-  K_IN_RANGE(value, 0, 65535);
-  return values.SetOnly(&value);
-}
-
 KResult ANAcquisitionProfile::Check(const ANCheck& check, const ANLayout& layout) const {
   const auto hRecord = static_cast<HANFPImageAsciiBinaryRecord>(check.hRecord);
   KInt32 value, scale;

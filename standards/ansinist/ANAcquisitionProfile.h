@@ -11,8 +11,6 @@ struct ANAcquisitionLevel {
   ANRange perInch, perCentimeter;  // scanned pixels
   const KWChar* badResolution;
 };
-KResult ANSetProfile(HANRecord hRecord, const ANLayout& layout, KInt32 value);  // -1: none
-
 struct ANAcquisitionProfile {
   std::span<const ANAcquisitionLevel> levels;
   const KWChar* badCompression;

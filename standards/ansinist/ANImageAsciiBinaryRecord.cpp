@@ -427,6 +427,15 @@ KResult ANImageAsciiBinaryRecordSetColorSpace(HANImageAsciiBinaryRecord hRecord,
   return values.info ? values.SetOnly(&value) : KResult(0);  // fingers are grey, and don't say so
 }
 
+KResult ANSetProfile(HANRecord hRecord, const ANLayout& layout, KInt32 value) {
+  ANValues values(hRecord, layout);
+  K_TRY(values.Open());
+  if (value == -1) return values.SetOnly(nullptr);
+  K_TRY(values.CheckAvailable());
+  K_IN_RANGE(value, 0, 65535);
+  return values.SetOnly(&value);
+}
+
 // ---- What must hold between its fields ----
 
 bool ANImageAsciiBinaryRecord::HasImage() const {

@@ -52,4 +52,5 @@ K_DECLARE_AN_VALUE(ANImageAsciiBinaryRecord, DeviceMonitoringMode, ANDeviceMonit
 // A new record comes from ANImageRecordCreate, which says how its picture will be packed; it needs scale
 // units, too, before it takes one.
 KResult ANImageAsciiBinaryRecordSetImage(HANImageAsciiBinaryRecord hRecord, HKImage hImage, KUInt32 flags);
+KResult ANSetProfile(HANRecord hRecord, const ANLayout& layout, KInt32 value);  // of acquisition; -1: none
 KResult ANImageAsciiBinaryRecordToImage(HANImageAsciiBinaryRecord hRecord, KUInt32 flags, HKImage* phImage);

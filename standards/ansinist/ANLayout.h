@@ -71,12 +71,13 @@ struct ANNumber {
     return KInt64ToStringN(KInt64(value), nullptr, phText);
   }
 };
-template <int digits>
+template <int leastDigits>
 struct ANHexNumber {
   static bool Read(HKString hText, auto& value) { return ANReadNumber(KStringViewA(hText), &value, 16); }
   static KResult Write(auto value, HKString* phText) {
-    std::string text(digits, '0');
-    for (KSizeType i = text.size(); i-- > 0; value >>= 4) text[i] = "0123456789ABCDEF"[value & 15];
+    std::string text;
+    for (; value != 0 || text.size() < leastDigits; value >>= 4)
+      text.insert(text.begin(), "0123456789ABCDEF"[value & 15]);
     return KStringCreate(text, phText);
   }
 };
@@ -189,6 +190,7 @@ struct ANLayout {
   bool hasAllItems = false;                       // ... unless they are
   const ANGroup* group = nullptr;
   const KWChar* groupFull = nullptr;  // there are as many as there may be
+  const KWChar* noOwner = nullptr;    // of groups, in a field with one subfield or none
   KInt32 errorCode = keFormat;        // of a fault when reading
   const KWChar* (*faultOf)(const void* pValue, const ANContext& context) = nullptr;  // of all items together
 

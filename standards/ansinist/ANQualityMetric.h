@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "standards/ansinist/ANLayout.h"
+#include "standards/ansinist/ANValues.h"
 
 struct ANQualityMetric {
   KUInt8 score = 0;  // 0 to 100; 254: the algorithm failed, 255: nobody tried
@@ -27,3 +27,9 @@ constexpr ANItem ANQualityItemOf() {
         anBadQualityFormat, u"has invalid algorithm product ID value in");
 }
 #define AN_QUALITY_ITEMS(T) ANQualityItemOf<T, 0>(), ANQualityItemOf<T, 1>(), ANQualityItemOf<T, 2>()
+
+// A collection whose accessors of single values are known with "Ex", too.
+#define K_DECLARE_AN_SCORES(Owner, Item, Items)                   \
+  K_DECLARE_AN_COLLECTION(Owner, Item, Items, ANQualityMetric);   \
+  inline constexpr auto& Owner##Get##Item##Ex = Owner##Get##Item; \
+  inline constexpr auto& Owner##Set##Item##Ex = Owner##Set##Item

@@ -9,6 +9,7 @@
 #include "standards/ansinist/ANType14Record.h"
 #include "standards/ansinist/ANType15Record.h"
 #include "standards/ansinist/ANType16Record.h"
+#include "standards/ansinist/ANType17Record.h"
 #include "standards/ansinist/ANType1Record.h"
 #include "standards/ansinist/ANType8Record.h"
 
@@ -90,7 +91,8 @@ constexpr ANRecordTable tables[] = {
      ANType15RecordTypeOf, imageFields, &anType15Fields},
     {16, an30, u"User-defined variable-resolution testing image", "itl:PackageUserDefinedTestingImageRecord",
      AsciiBinary, ANType16RecordTypeOf, testingFields, &anType16Fields},
-    {17, an40, u"Iris image", "itl:PackageIrisImageRecord", AsciiBinary, ANRecordTypeOf, imageFields},
+    {17, an40, u"Iris image", "itl:PackageIrisImageRecord", AsciiBinary, ANType17RecordTypeOf, imageFields,
+     &anType17Fields},
     {20, an50, u"Source representaton record", "itl:PackageSourceRepresentationRecord", AsciiBinary,
      ANRecordTypeOf, imageFields},
     {21, an50, u"Associated context record", "itl:PackageAssociatedContextRecord", AsciiBinary,

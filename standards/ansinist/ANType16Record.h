@@ -14,4 +14,4 @@ K_DECLARE_TYPE(ANType16Record);
 extern const ANFieldTable anType16Fields;
 
 K_DECLARE_AN_TEXT(ANType16Record, UserDefinedImage);
-K_DECLARE_AN_COLLECTION(ANType16Record, UserDefinedQualityScore, UserDefinedQualityScores, ANQualityMetric);
+K_DECLARE_AN_SCORES(ANType16Record, UserDefinedQualityScore, UserDefinedQualityScores);

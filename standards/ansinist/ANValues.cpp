@@ -139,6 +139,7 @@ KInt32 ANGroups::First(KInt32 index) const {
 }
 KResult ANGroups::Open() {
   K_TRY(values.Open());
+  if (values.count == 0 && values.layout.noOwner) return 0;  // no field, no groups
   K_INDEX(ownerIndex, values.count);
   hSubField = values.hField->subFields[ownerIndex];
   count = std::max(hSubField->items.count - First(0), 0) / KInt32(values.layout.group->items.size());
@@ -200,6 +201,10 @@ KResult ANGroups::Insert(KInt32 index, const void* pValue) {
   K_IN_RANGE(index, 0, count);
   K_TRY(Check(pValue));
   const ANGroup& group = *values.layout.group;
+  if (!hSubField) {
+    K_TRY(values.CheckAvailable());
+    return KErrorReportW(keInvalidOperation, values.layout.noOwner);
+  }
   if (group.limits) {
     const KValueOperations& operations = *values.layout.value;
     KList owners(operations);
@@ -224,7 +229,7 @@ KResult ANGroups::RemoveAt(KInt32 index) {
 }
 KResult ANGroups::Clear() {
   K_TRY(Open());
-  return Replace(0, count, nullptr);
+  return count > 0 ? Replace(0, count, nullptr) : KResult(0);
 }
 
 // ---- One value or none ----
