@@ -12,8 +12,8 @@ constexpr FpPoint3 center{0, -0.1f, 1.25f}, radii{0.934f, 1.4f, 1.25f};  // the 
 struct Place {
   KSingle x, y;
 };
+// Of the points after the jaw, seen from the front.
 constexpr Place places[] = {
-    // of the points after the jaw, seen from the front
     {-0.7f, -0.5f},     {-0.58f, -0.59f},  {-0.43f, -0.61f},  {-0.29f, -0.585f}, {-0.16f, -0.54f},
     {0.16f, -0.54f},    {0.29f, -0.585f},  {0.43f, -0.61f},   {0.58f, -0.59f},   {0.7f, -0.5f},
     {0, -0.33f},        {0, -0.19f},       {0, -0.05f},       {0, 0.09f},        {-0.17f, 0.2f},
@@ -28,23 +28,12 @@ constexpr Place places[] = {
 };
 static_assert(std::size(places) == FpHead::pointCount - jawCount);
 
+// Width, height and depth against the mean head.
 constexpr FpPoint3 proportions[FpHead::count] = {
-    // width, height and depth against the mean head
-    {1, 1, 1},
-    {0.94f, 1, 1},
-    {1.06f, 1, 1},
-    {1, 0.94f, 1},
-    {1, 1.06f, 1},
-    {1, 1, 0.9f},
-    {1, 1, 1.1f},
-    {0.95f, 1.05f, 1},
-    {1.05f, 0.95f, 1},
-    {0.96f, 0.96f, 1.08f},
-    {1.04f, 1, .9f},
-    {0.97f, 1.03f, 0.94f},
-    {1.03f, 0.97f, 1.06f},
-    {0.98f, 1.07f, 1.05f},
-    {1.02f, 0.93f, 0.95f},
+    {1.0f, 1.0f, 1.0f},    {0.94f, 1.0f, 1.0f},   {1.06f, 1.0f, 1.0f},   {1.0f, 0.94f, 1.0f},
+    {1.0f, 1.06f, 1.0f},   {1.0f, 1.0f, 0.9f},    {1.0f, 1.0f, 1.1f},    {0.95f, 1.05f, 1.0f},
+    {1.05f, 0.95f, 1.0f},  {0.96f, 0.96f, 1.08f}, {1.04f, 1.0f, 0.9f},   {0.97f, 1.03f, 0.94f},
+    {1.03f, 0.97f, 1.06f}, {0.98f, 1.07f, 1.05f}, {1.02f, 0.93f, 0.95f},
 };
 
 Place PlaceOf(KInt32 point) {

@@ -91,11 +91,11 @@ class Face {
     constexpr double reach = 0.65, highest = 0.4;
     constexpr int stepCount = 16;
     if (p.z > 0.7 * center.z || std::fabs(p.x) > reach || std::fabs(p.y) > reach || ray.z < 0.3) return p;
-    double before = 1;  // how far the last place was above the nose
+    double before = 1;  // how far the last place was above the nose; beside it, far
     for (int i = 0; i < stepCount; i++) {
       const double step = highest / stepCount / ray.z;
       const Vector at = p - ray * (step * (stepCount - i));
-      const double above = SurfaceAt(at.x, at.y) - at.z;
+      const double above = NoseAt(at.x, at.y) > 0 ? SurfaceAt(at.x, at.y) - at.z : 1;
       if (above <= 0) return i == 0 ? at : at + ray * (step * above / (before - above));
       before = above;
     }
@@ -153,9 +153,8 @@ class Camera {
     face.toCamera = ToHead({-gaze[2], -gaze[5], -gaze[8]});
   }
 
-  Vector ToHead(const Vector& v) const {
-    return rows[0] * v.x + rows[1] * v.y + rows[2] * v.z;
-  }  // a direction
+  // A direction.
+  Vector ToHead(const Vector& v) const { return rows[0] * v.x + rows[1] * v.y + rows[2] * v.z; }
   Vector Place() const { return eyes - rows[2] * distance; }
   KDrawnPoint See(const Vector& p) const {  // against the middle between the eyes
     const Vector v = p - eyes;

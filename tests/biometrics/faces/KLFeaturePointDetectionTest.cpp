@@ -50,16 +50,18 @@ double FarthestPoint(const KDrawnHead& head, std::span<const KLFeaturePoint> poi
   return farthest;
 }
 
-KRef<FfpModel> PointModel() {
+KResult ReadModel(std::string payload, HKFfpModel* phModel) {
   KRef<KMemoryStream> stream;
   KRef<KBinaryReader> reader;
+  K_TRY(
+      KMemoryStreamCreateFromMemory(payload.data(), payload.size(), KFileAccess::Read, false, stream.Out()));
+  K_TRY(KBinaryReaderCreate(stream, KByteOrder::LittleEndian, reader.Out()));
+  return FfpModelReadStream(reader, KUInt32(payload.size()), phModel);
+}
+
+KRef<FfpModel> PointModel() {
   KRef<FfpModel> model;
-  std::string payload = FacePointModel();
-  EXPECT_GE(
-      KMemoryStreamCreateFromMemory(payload.data(), payload.size(), KFileAccess::Read, false, stream.Out()),
-      0);
-  EXPECT_GE(KBinaryReaderCreate(stream, KByteOrder::LittleEndian, reader.Out()), 0);
-  EXPECT_PRED_FORMAT1(KTestSucceeded, FfpModelReadStream(reader, KUInt32(payload.size()), model.Out()));
+  EXPECT_PRED_FORMAT1(KTestSucceeded, ReadModel(FacePointModel(), model.Out()));
   return model;
 }
 
@@ -270,10 +272,16 @@ TEST(FfpModelTest, KnowsTheCentresOfItsGroups) {
   points[37] = {0, 5, 0, 50};
   K_OK(FfpModelGetRightEyeCenter(model, points, &center));
   EXPECT_EQ(center, (KLFeaturePoint{7, 3, 1, 25}));  // halves go up
-  const KRef<FfpModel> bare(model);
-  K_OK(bare->noseTipGroup.Clear());
+
+  const ShapeModelWriter onePoint{.meanShape = {0.5f, 0.5f}};
+  const std::string place(3 * sizeof(KSingle), 0);
+  KRef<FfpModel> bare;
+  K_OK(ReadModel(onePoint.Write(std::string(5, 0) + place), bare.Out()));
   K_OK(FfpModelGetNoseTip(bare, points, &center));
   EXPECT_EQ(center, (KLFeaturePoint{7, 3, 1, 25}));
+  K_FAILS("-29 Invalid feature point index",
+          ReadModel(onePoint.Write(std::string{1, 1, 1, 0, 0, 0, 0} + place), bare.Out()));
+  K_FAILS("-15 Unexpected end of stream", ReadModel(onePoint.Write(std::string(5, 0)), bare.Out()));
 
   KLHeadPose pose{.yaw = 77};
   K_OK(FfpModelGetPose(model, std::vector<KLFeaturePoint>(pointCount), &pose));  // all at one place

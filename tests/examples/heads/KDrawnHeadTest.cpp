@@ -44,6 +44,16 @@ TEST(KDrawnHeadTest, TurnsAndActsAsAsked) {
   EXPECT_LT(draw({.pitch = 20}).points[noseTip].y, straight.points[noseTip].y - 5);
   EXPECT_LT(draw({.roll = 20}).points[chin].x, straight.points[chin].x - 40);  // clockwise
   EXPECT_GT(draw({.mouthOpening = 1}).points[66].y, straight.points[66].y + 20);
+  for (const double angle : {-75, 75, 120, 180}) {
+    const KDrawnHead turned = draw({.width = 200,
+                                    .height = 260,
+                                    .eyesX = 100,
+                                    .eyesY = 110,
+                                    .eyeDistance = 50,
+                                    .yaw = angle,
+                                    .pitch = angle / 2});
+    EXPECT_NEAR(GreenAt(turned, 2, 2), 229, 4);
+  }
   const KDrawnHead asleep = draw({.eyeOpening = 0});
   EXPECT_NEAR(asleep.points[37].y, asleep.points[41].y, 0.1);
   const KDrawnPoint eye = Between(straight.points[36], straight.points[39]);
