@@ -43,8 +43,8 @@ TEST(KLGeneralizationTest, MergesRecords) {
 
   EXPECT_EQ(Merge({Bits({0x01}), Bits({0x03}), Bits({0x82})})->subRecords[0], 0x03);
   EXPECT_EQ(Merge({Bits({0x0F, 0x01}), Bits({0x00, 0x01})})->subRecords[0], 0x05);  // ties by turns
-  const HKLRecord different[] = {NewFaceRecord(std::array{1.f}).Detach(),
-                                 NewFaceRecord(std::array{1.f, 2.f}).Detach()};
+  const KRef<KLRecord> one = NewFaceRecord(std::array{1.f}), two = NewFaceRecord(std::array{1.f, 2.f});
+  const HKLRecord different[] = {one, two};
   KRef<KLRecord> none;
   K_OK(KLRecordCreateEx(0, none.Out()));
   K_FAILS("-10 One of arpRecords elements is invalid (arpRecords)", KleGeneralizeRecords(2, different, none));

@@ -88,14 +88,20 @@ TEST(KLMatchingTest, ComparesTheLargestThatBothHave) {
 }
 
 TEST(KLMatchingTest, FindsEachFaceAmongManyStoredOnes) {
-  constexpr KSizeType personCount = 100'000, soughtEach = 1000;
+  constexpr KSizeType personCount = 100'000, soughtEach = 1000, featuresSize = 256;
   KUInt64 random = 1;
-  std::vector<Bytes> gallery;
+  const Bytes form = Save(Compact(NewFaceRecord(RandomFeatures(&random))));
+  std::vector<Bytes> gallery(personCount, form);
   std::vector<std::vector<KSingle>> sought;
   for (KSizeType i = 0; i < personCount; i++) {
-    const std::vector<KSingle> features = RandomFeatures(&random);
-    gallery.push_back(Save(Compact(NewFaceRecord(features))));
-    if (i % soughtEach == 0) sought.push_back(Noisy(features, &random, 1));
+    for (KUInt8& levels : std::span(gallery[i]).last(featuresSize)) {  // two between 4 and 10
+      const KUInt32 lot = KRandomNextLcg64(&random);
+      levels = KUInt8((4 + lot % 7) << 4 | (4 + lot / 7 % 7));
+    }
+    if (i % soughtEach != 0) continue;
+    const KRef<KLRecord> record = LoadWith(KLRecordCreateFromMemory, gallery[i]);
+    const std::span<const KSingle> features = record->featureValues.Span();
+    sought.push_back(Noisy({features.begin(), features.end()}, &random, 1));
   }
   for (KSizeType i = 0; i < sought.size(); i++) {
     KLProbe probe;
