@@ -122,7 +122,7 @@ KResult GetResult(HKAsyncOperation hOperation, HKValue* phResult) {
   return KErrorThrow(error->innerErrors.empty() ? HKError(error) : HKError(error->innerErrors[0]));
 }
 
-KInt32 RoundToPixel(KSingle value) {  // what is no number counts as 0
+KInt32 RoundToInt32(KSingle value) {  // what is no number counts as 0
   constexpr KSingle most = 0x1p30f;
   return value > -most && value < most ? KInt32(std::round(value)) : 0;
 }
@@ -199,11 +199,11 @@ KResult KleSetAttributesFromDetectedFace(HKLAttributes hAttributes, const KDetec
   K_NOT_NULL(pFace);
   const KDetectedFace& face = *pFace;
   const KUpdating updating(hAttributes);
-  K_TRY(KLAttributesSetBoundingRect(hAttributes, {RoundToPixel(face.x), RoundToPixel(face.y),
-                                                  RoundToPixel(face.width), RoundToPixel(face.height)}));
-  K_TRY(KLAttributesSetYaw(hAttributes, KSingle(RoundToPixel(face.yaw))));
-  K_TRY(KLAttributesSetRoll(hAttributes, KSingle(RoundToPixel(face.roll))));
-  K_TRY(KLAttributesSetPitch(hAttributes, KSingle(RoundToPixel(face.pitch))));
+  K_TRY(KLAttributesSetBoundingRect(hAttributes, {RoundToInt32(face.x), RoundToInt32(face.y),
+                                                  RoundToInt32(face.width), RoundToInt32(face.height)}));
+  K_TRY(KLAttributesSetYaw(hAttributes, KSingle(RoundToInt32(face.yaw))));
+  K_TRY(KLAttributesSetRoll(hAttributes, KSingle(RoundToInt32(face.roll))));
+  K_TRY(KLAttributesSetPitch(hAttributes, KSingle(RoundToInt32(face.pitch))));
   K_TRY(KBiometricAttributesSetDetectionConfidence(hAttributes, KLPercentOf(face.confidence)));
 
   KLProperties properties = hAttributes->properties;

@@ -156,7 +156,9 @@ KResult KLParamsValidate(const void* pParams);  // of a copy that is no longer n
 // With the one model that makes templates of the size.
 KResult KLExtractParamsCopy(const KLExtractionParams* pSrcParams, KLExtractionParams* pParams);
 
-// The same for an ICAO check, which needs to know all that it may warn of.
+// The same for an ICAO check: extraction then looks for what the check may warn of, and for glasses.
 KResult KLExtractParamsForIcao(const KLIcaoParams* pIcao, const KLExtractionParams* pSrcParams,
                                KLExtractionParams* pParams);
-void KLDetectWhatIcaoWarnsOf(const KLIcaoParams& icao, KLExtractionParams* pParams);  // and nothing less
+
+// Looks for what the check may warn of; what else is looked for stays.
+void KLDetectWhatIcaoWarnsOf(const KLIcaoParams& icao, KLExtractionParams* pParams);

@@ -264,6 +264,7 @@ KResult KLAttributesCopyFrom(HKLAttributes hDst, HKLAttributes hSrc, KBoolean es
     KKeepFirst(result, KSet(hDst, hDst->*field, hSrc->*field, name));
   };
   if (!estimatedOnly) {
+    hDst->workingData = {};  // of another face
     K_TRY(hDst->featurePoints.CopyFrom(hSrc->featurePoints));
     K_TRY(hDst->internalFeaturePoints.CopyFrom(hSrc->internalFeaturePoints));
     KKeepFirst(result, KBiometricAttributesSetQuality(hDst, hSrc->quality));

@@ -1,6 +1,7 @@
 #include "biometrics/faces/KLFaceDetection.h"
 
 #include "core/services/tasks/KTaskProcessor.h"
+#include "media/image/KImageResample.h"
 #include "media/image/KImageRotateFlip.h"
 #include "tests/biometrics/faces/KLTestDetection.h"
 
@@ -65,6 +66,25 @@ TEST(KLFaceDetectionTest, FindsWhatWasPainted) {
             "114 103 40 44 eyes 126 117 142 117 mouth 134 135 turns 0 0 20 | "
             "34 72 40 44 eyes 46 86 62 86 mouth 54 104 turns 20 0 0 | "
             "184 203 40 44 eyes 196 217 212 217 mouth 204 235 turns 0 -20 0 | ");
+}
+
+TEST(KLFaceDetectionTest, LooksAtLargeImagesInTheSizeOfTheNetwork) {
+  const KLTestDetectionModels models;
+  KRef<KImage> picture;
+  K_OK(KImageResizeRgb(PictureOfOne(), 0, 0, kltPictureSize, kltPictureSize, 3 * kltPictureSize,
+                       2 * kltPictureSize, KInterpolationMode::NearestNeighbor, picture.Out()));
+  KLDetectionParams params = ParamsOf(30);
+  params.detectWithPose = false;
+  for (const bool usesBoxes : {false, true}) {
+    params.useBoxSampling = usesBoxes;
+    Faces faces;
+    EXPECT_EQ(Detect(picture, params, &faces), "");
+    ASSERT_EQ(faces.count, 1);
+    EXPECT_NEAR(faces[0].x, 3 * 32, 1);
+    EXPECT_NEAR(faces[0].y, 2 * 72, 1);
+    EXPECT_NEAR(faces[0].width, 3 * 44, 2);
+    EXPECT_NEAR(faces[0].height, 2 * 44, 2);
+  }
 }
 
 TEST(KLFaceDetectionTest, FindsHeadsInAnyDirection) {

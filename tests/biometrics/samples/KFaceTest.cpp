@@ -157,6 +157,11 @@ TEST(KLAttributesTest, ExtractionStartsAnewForAnotherPlaceOrImage) {
   EXPECT_FALSE(isKept([&] { K_OK(KLAttributesSetMouthCenter(face, {615, 2, 2, 2})); }));
   EXPECT_FALSE(isKept([&] { K_OK(KLAttributesAddFeaturePoint(face, &point)); }));
   EXPECT_FALSE(isKept([&] { K_OK(KLAttributesRemoveFeaturePointAt(face, 0)); }));
+  const KRef<KLAttributes> other = NewFound();
+  K_OK(KLAttributesCopyFrom(face, other, false));
+  K_OK(KLAttributesCheckWorkingData(face));
+  EXPECT_EQ(face->quality, 77);  // which was copied
+  EXPECT_EQ(face->workingData.templateCrop, nullptr);
   face->isUpdating = true;
   EXPECT_FALSE(isKept([&] { K_OK(KLAttributesSetRightEyeCenter(face, {450, 3, 3, 3})); }));
 }
