@@ -4,6 +4,7 @@
 
 #include "biometrics/faces/KDetectedFace.h"
 #include "biometrics/faces/KLParams.h"
+#include "knet/KBlob.h"
 #include "media/image/KImage.h"
 
 // Keeps those that are faces of the size and pose that the parameters ask for. `quarterTurns` tells how far
@@ -13,4 +14,4 @@ KResult KleVerifyDetectedFaces(HKImage hImage, const KLDetectionParams* pParams,
                                KListOf<KDetectedFace>* pFaces);
 
 // The image as the networks of detection get it, which must be a 24-bit RGB one.
-KResult KleCreateDetectionInput(HKImage hImage, struct KBlob** phBlob);
+KResult KleCreateDetectionInput(HKImage hImage, HKBlob* phBlob);

@@ -71,7 +71,7 @@ TEST(KLFaceDetectionTest, FindsWhatWasPainted) {
 TEST(KLFaceDetectionTest, LooksAtLargeImagesInTheSizeOfTheNetwork) {
   const KLTestDetectionModels models;
   KRef<KImage> picture;
-  K_OK(KImageResizeRgb(PictureOfOne(), 0, 0, kltPictureSize, kltPictureSize, 3 * kltPictureSize,
+  K_OK(KImageResizeRgb(PictureOfOne(), 0, 0, kltPictureSize, kltPictureSize, 4 * kltPictureSize,
                        2 * kltPictureSize, KInterpolationMode::NearestNeighbor, picture.Out()));
   KLDetectionParams params = ParamsOf(30);
   params.detectWithPose = false;
@@ -80,9 +80,9 @@ TEST(KLFaceDetectionTest, LooksAtLargeImagesInTheSizeOfTheNetwork) {
     Faces faces;
     EXPECT_EQ(Detect(picture, params, &faces), "");
     ASSERT_EQ(faces.count, 1);
-    EXPECT_NEAR(faces[0].x, 3 * 32, 1);
+    EXPECT_NEAR(faces[0].x, 4 * 32, 1);
     EXPECT_NEAR(faces[0].y, 2 * 72, 1);
-    EXPECT_NEAR(faces[0].width, 3 * 44, 2);
+    EXPECT_NEAR(faces[0].width, 4 * 44, 2);
     EXPECT_NEAR(faces[0].height, 2 * 44, 2);
   }
 }
