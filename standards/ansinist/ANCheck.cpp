@@ -68,7 +68,7 @@ KResult SubFieldCheck::ReadItem(const ANItem& item, HKString hText, void* pValue
   const bool isRead = item.read(hText, pValue);
   if (isRead && (!item.suits || item.suits(pValue, context))) return 0;
   if (!pNeedsMending || (!isRead && !KStringIsNullOrEmpty(hText)))
-    return Report(isRead ? item.badValue : item.badFormat);
+    return Report(isRead ? item.badValue : item.explain ? item.explain(hText) : item.badFormat);
   *pNeedsMending = true;
   return 0;
 }

@@ -51,3 +51,19 @@ KResult ANDateTimeToString(KDateTime value, KBoolean withTime, HKString* phValue
                                    minute, second)
                   : KStringFormatW(phValue, u"{I:D4}{I:D2}{I:D2}", year, month, day);
 }
+
+KResult ANDateEstimateRangeIsValid(const KText& value, KVersion version, KBoolean* pResult) {
+  K_NOT_NULL(pResult);
+  constexpr std::string_view letters = "YMD";
+  std::string_view text = KStringViewA(value);
+  *pResult = text.empty() || (text.size() >= (version == an50 ? 3u : 2u) && text.size() <= 9);
+  for (KSizeType next = 0; *pResult && !text.empty();) {
+    const KSizeType place = letters.find(text[0], next);
+    text.remove_prefix(1);
+    const KSizeType digits = std::min(text.find_first_not_of("0123456789"), text.size());
+    *pResult = place != letters.npos && digits >= 1 && digits <= 2;
+    next = place + 1;
+    text.remove_prefix(digits);
+  }
+  return 0;
+}

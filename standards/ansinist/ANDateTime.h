@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/object/KDateTime.h"
+#include "standards/ansinist/ANVersion.h"
 
 inline constexpr KDateTime anNoMoment = ~KUInt64(0);
 
@@ -10,4 +11,7 @@ KResult ANDateTimeParse(const KText& value, KBoolean withTime, KBoolean zoneOpti
                         KDateTime* pValue);
 KResult ANDateTimeTryParse(const KText& value, KBoolean withTime, KBoolean zoneOptional,
                            KBoolean twoDigitYear, KDateTime* pValue, KBoolean* pResult);
+// An estimate's uncertainty: "Y2M6" is two and a half years.
+KResult ANDateEstimateRangeIsValid(const KText& value, KVersion version, KBoolean* pResult);
+
 KResult ANDateTimeToString(KDateTime value, KBoolean withTime, HKString* phValue);

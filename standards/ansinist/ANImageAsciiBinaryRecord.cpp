@@ -445,7 +445,6 @@ bool ANImageAsciiBinaryRecord::HasImage() const {
     case 15:
       return HasData() || Find(994);
     case 17:
-    case 20:
       return HasData();
     default:
       return true;

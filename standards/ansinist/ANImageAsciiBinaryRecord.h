@@ -27,7 +27,7 @@ struct ANImageAsciiBinaryRecord : ANAsciiBinaryRecord {
   virtual bool HasMonitoringMode(ANDeviceMonitoringMode) const { return true; }  // of all that exist
   virtual KInt32 ImageProfile() const { return anAnyImage; }
 
-  bool HasImage() const;  // from 5.0, some types can do without
+  virtual bool HasImage() const;  // from 5.0, some types can do without
   bool IsFrictionRidge() const { return recordType->number >= 13 && recordType->number <= 15; }
 };
 using HANImageAsciiBinaryRecord = ANImageAsciiBinaryRecord*;

@@ -129,6 +129,7 @@ struct ANItem {
   const KWChar *badFormat,
       *badValue;  // what the message says of a text that can't be read; that doesn't suit
   bool (*suits)(const void* pValue, const ANContext& context);  // NULL: any that can be read does
+  const KWChar* (*explain)(HKString hText);  // what is wrong with a text that can't be read; NULL: badFormat
 };
 template <class Form, auto get, auto suits>
 constexpr ANItem ANItemFrom(const KWChar* badFormat, const KWChar* badValue) {
@@ -136,7 +137,11 @@ constexpr ANItem ANItemFrom(const KWChar* badFormat, const KWChar* badValue) {
               [](const void* pValue, HKString* phText) {
                 return Form::Write(std::as_const(get(const_cast<void*>(pValue))), phText);
               },
-              badFormat, badValue ? badValue : badFormat, nullptr};
+              badFormat,
+              badValue ? badValue : badFormat,
+              nullptr,
+              nullptr};
+  if constexpr (requires(HKString hText) { Form::Explain(hText); }) item.explain = Form::Explain;
   if constexpr (!std::is_null_pointer_v<decltype(suits)>)
     item.suits = [](const void* pValue, const ANContext& context) {
       return bool(ANApply<suits>(std::as_const(get(const_cast<void*>(pValue))), context));

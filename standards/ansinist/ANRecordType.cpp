@@ -11,7 +11,10 @@
 #include "standards/ansinist/ANType16Record.h"
 #include "standards/ansinist/ANType17Record.h"
 #include "standards/ansinist/ANType1Record.h"
+#include "standards/ansinist/ANType20Record.h"
+#include "standards/ansinist/ANType21Record.h"
 #include "standards/ansinist/ANType8Record.h"
+#include "standards/ansinist/ANType99Record.h"
 
 namespace {
 
@@ -94,11 +97,11 @@ constexpr ANRecordTable tables[] = {
     {17, an40, u"Iris image", "itl:PackageIrisImageRecord", AsciiBinary, ANType17RecordTypeOf, imageFields,
      &anType17Fields},
     {20, an50, u"Source representaton record", "itl:PackageSourceRepresentationRecord", AsciiBinary,
-     ANRecordTypeOf, imageFields},
+     ANType20RecordTypeOf, imageFields, &anType20Fields},
     {21, an50, u"Associated context record", "itl:PackageAssociatedContextRecord", AsciiBinary,
-     ANRecordTypeOf, imageFields},
+     ANType21RecordTypeOf, imageFields, &anType21Fields},
     {99, an40, u"CBEFF Biometric data record", "itl:PackageCBEFFBiometricDataRecord", AsciiBinary,
-     ANRecordTypeOf, imageFields},
+     ANType99RecordTypeOf, imageFields, &anType99Fields},
 };
 constexpr KInt32 typeCount = std::size(tables);
 
