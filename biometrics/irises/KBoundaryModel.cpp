@@ -125,7 +125,7 @@ void KBoundaryModelAccumulateFit(const KBoundaryModel& model, std::span<const KE
   for (KSizeType i = 0; i < candidates.size(); i++) {
     KDouble radius[KSymmetricSystem::maxSize], slope[KSymmetricSystem::maxSize];
     KFourierBasis(candidates[i].column * step, pEquations->size / 2, radius, slope);
-    for (KDouble& value : slope) value *= step;
+    for (KInt32 k = 0; k < pEquations->size; k++) slope[k] *= step;
     const Residual residual = ResidualOf(candidates[i], arSamples);
     const KDouble weight = model.weights[KInt32(i)];
     pEquations->Add(radius, residual.position, weight / model.positionVariance);

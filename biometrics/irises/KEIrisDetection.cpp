@@ -28,6 +28,9 @@ KResult IsLate(KInt64 deadline, bool* pResult) {
 KResult KEIrisDetectionCreateObjects(KEPosition position, const KEPosition* arMissingPositions,
                                      KInt32 missingPositionCount, HKEAttributes** parhObjects,
                                      KInt32* pObjectCount, KInt32* pExpectedCount) {
+  K_NOT_NULL(parhObjects);
+  K_NOT_NULL(pObjectCount);
+  K_NOT_NULL(pExpectedCount);
   K_VALID_ENUM(position);
   K_NOT_NEGATIVE(missingPositionCount);
   if (missingPositionCount > 0) K_NOT_NULL(arMissingPositions);
