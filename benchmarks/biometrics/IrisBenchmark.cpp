@@ -2,6 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include "biometrics/irises/KEIrisActiveContours.h"
 #include "biometrics/irises/KemMatching.h"
 #include "examples/eyes/KEyeImage.h"
 
@@ -27,6 +28,16 @@ void EncodeIris(benchmark::State& state) {
     if (!Encode(eye, KTemplateSize::Medium)) state.SkipWithError("no code");
 }
 BENCHMARK(EncodeIris)->Unit(benchmark::kMillisecond);
+
+void RefineCurves(benchmark::State& state) {
+  KEyeImage eye = Draw(0);
+  if (KEIrisFitBoundaryCurves(&eye.eye) < 0) state.SkipWithError("no curves");
+  for (auto _ : state) {
+    KEIrisBoundaryCurves curves = eye.eye.curves;
+    if (KEIrisRefineBoundaryCurves(eye.image, &curves) < 0) state.SkipWithError("no curves");
+  }
+}
+BENCHMARK(RefineCurves)->Unit(benchmark::kMillisecond);
 
 // With strangers, as nearly all are among many.
 void CompareIrises(benchmark::State& state, KMatchingSpeed speed, KTemplateSize size) {

@@ -3,7 +3,9 @@
 #include <cmath>
 #include <random>
 
-#include "tests/KTest.h"
+#include "biometrics/irises/KEIrisCurveSampling.h"
+#include "biometrics/irises/KemMatching.h"
+#include "tests/biometrics/irises/Eyes.h"
 
 namespace {
 
@@ -48,6 +50,23 @@ double WorstError(const KEIrisBoundaryCurves& curves, bool isOuter, const Oval& 
   return worst;
 }
 
+// Of a picture whose points were found three pixels beside the eye.
+KRef<KERecord> EncodeAlongCurves(const KDrawnEye& drawn, bool areRefined) {
+  KEyeImage picture = ImageOf(drawn);
+  for (KPointF& p : picture.eye.inner) p.x += 3;
+  for (KPointF& p : picture.eye.outer) p.y += 3;
+  NormalizedEye n;
+  KRef<KERecord> record;
+  EXPECT_EQ(KEIrisFitBoundaryCurves(&picture.eye), 0);
+  if (areRefined) EXPECT_EQ(KEIrisRefineBoundaryCurves(picture.image, &picture.eye.curves), 0);
+  EXPECT_EQ(KEIrisNormalizeByCurves(picture.image, picture.covered, picture.eye.curves, n.width, n.height,
+                                    n.samples.data(), n.mask.data()),
+            0);
+  EXPECT_EQ(KERecordCreate(KDrawnEye::width, KDrawnEye::height, 0, record.Out()), 0);
+  EXPECT_EQ(KEIrisEncode(n.samples.data(), n.mask.data(), {}, record), 0);
+  return record;
+}
+
 }  // namespace
 
 TEST(KEIrisActiveContoursTest, FindAnOvalPupilNearby) {
@@ -78,4 +97,20 @@ TEST(KEIrisActiveContoursTest, LeaveCurvesThatNoEdgesLead) {
   K_FAILS("-10 Invalid argument", KEIrisRefineBoundaryCurves(flat, &absent));
   KEIrisBoundaryCurves broken = Circles(320, 240, NAN, 110);
   EXPECT_LT(KEIrisRefineBoundaryCurves(flat, &broken), 0);
+}
+
+TEST(KEIrisActiveContoursTest, LeadToTheCodeOfTheEye) {
+  const auto compare = [](HKERecord hProbe, KUInt64 eye) {
+    KemMatcherData probe;
+    KemScore score;
+    EXPECT_EQ(KemPrepareProbe(&probe, *hProbe, {}), 0);
+    EXPECT_EQ(KemMatchRecords(probe, *Encode(KDrawEye(eye, 1)), {}, &score), 0);
+    return score.final;
+  };
+  for (KUInt64 eye = 0; eye < 4; eye++) {
+    const KDrawnEye drawn = KDrawEye(eye, 2);
+    const KRef<KERecord> found = EncodeAlongCurves(drawn, true);
+    EXPECT_GT(compare(found, eye), compare(EncodeAlongCurves(drawn, false), eye) + 50) << eye;
+    EXPECT_LT(compare(found, eye + 1), 48) << eye;
+  }
 }
