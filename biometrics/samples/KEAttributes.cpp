@@ -113,6 +113,13 @@ KResult ClearPoints(HKEAttributes hAttributes, KEBoundary& boundary) {
 K_OBJECT_TYPE(KEAttributes, KBiometricAttributes, .constructors = constructors, .properties = properties,
               .collections = collections, .ownerTypeOf = KIrisTypeOf)
 
+KResult KEAttributes::Init() {
+  constexpr KInt32 usualCount = 32;
+  K_TRY(KBiometricAttributes::Init());
+  K_TRY(KListSetCapacity(&inner.points, usualCount));
+  return KListSetCapacity(&outer.points, usualCount);
+}
+
 KResult KEAttributesCreate(KEPosition position, HKEAttributes* phAttributes) {
   K_VALID_ENUM(position);
   K_TRY(CheckIsEye(position, u"position"));

@@ -44,6 +44,7 @@ struct KEAttributes final : KBiometricAttributes {
     biometricType = KBiometricType::Iris;
     std::ranges::fill(measures, kbqUnknown);
   }
+  KResult Init() override;
 };
 using HKEAttributes = KEAttributes*;
 K_DECLARE_TYPE(KEAttributes);

@@ -153,8 +153,10 @@ TEST(KEAttributesTest, AreOfOneEyeAndTakeSoundMeasures) {
 TEST(KEAttributesTest, ListenersHearOfEachPoint) {
   const KRef<KEAttributes> eye = NewEye(KEPosition::Left);
   const KPoint a{1, 2}, b{3, 4};
-  KInt32 index;
+  KInt32 index, capacity;
   KBoolean isAvailable;
+  K_OK(KEAttributesGetOuterBoundaryPointCapacity(eye, &capacity));
+  EXPECT_EQ(capacity, 32);
   heard.clear();
   K_OK(KEAttributesAddOuterBoundaryPointsCollectionChangedCallback(eye, Hear, nullptr));
   K_OK(KEAttributesGetIsOuterBoundaryAvailable(eye, &isAvailable));
