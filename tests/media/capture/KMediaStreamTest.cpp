@@ -1,0 +1,103 @@
+#include "media/capture/KMediaStream.h"
+
+#include "media/capture/KAudioFormat.h"
+#include "media/capture/KVideoFormat.h"
+#include "tests/media/capture/Films.h"
+
+namespace {
+
+constexpr char pictures[] = "-f lavfi -i testsrc=size=322x242:rate=25:duration=2 ";
+
+std::vector<KMediaSample> ReadAll(KMediaStream& stream) {
+  std::vector<KMediaSample> samples;
+  for (;;) {
+    KMediaSample sample;
+    EXPECT_PRED_FORMAT1(KTestSucceeded, stream.Read(&sample));
+    if (!sample.data) return samples;
+    samples.push_back(std::move(sample));
+  }
+}
+
+const KUInt8* Pixel(const KMediaSample& sample, int x, int y) {
+  return static_cast<KUInt8*>(sample.data->ptr) + y * 968 + 3 * x;
+}
+
+}  // namespace
+
+TEST(KMediaStreamTest, GivesEveryPictureOfAFileAndSeeks) {
+  const Films films;
+  std::unique_ptr<KMediaStream> stream;
+  K_OK(KMediaStreamOpenFile(films.Make("film.mp4", std::string(pictures) + "-c:v libx264 -g 10"),
+                            KMediaType::Video, &stream));
+  const auto& format = *static_cast<HKVideoFormat>(HKMediaFormat(stream->format));
+  EXPECT_EQ(format.width, 322);
+  EXPECT_EQ(format.frameRate, (KURational{25, 1}));
+  EXPECT_EQ(stream->length.ticks, 2 * KTicksPerSecond);
+  const std::vector<KMediaSample> samples = ReadAll(*stream);
+  ASSERT_EQ(samples.size(), 50);
+  for (int i = 0; i < 50; i++) EXPECT_EQ(samples[i].timeStamp.ticks, i * 400000);
+  EXPECT_GT(Pixel(samples[49], 60, 10)[2], 240);  // a red bar
+  EXPECT_LT(Pixel(samples[49], 60, 10)[0], 15);
+
+  K_OK(stream->Seek(KTicksPerSecond));
+  const std::vector<KMediaSample> rest = ReadAll(*stream);
+  ASSERT_EQ(rest.size(), 25);
+  EXPECT_EQ(rest[0].timeStamp.ticks, KTicksPerSecond);
+  for (int y = 0; y < 242; y++)
+    EXPECT_EQ(std::memcmp(Pixel(rest[0], 0, y), Pixel(samples[25], 0, y), 3 * 322), 0) << y;
+}
+
+TEST(KMediaStreamTest, GivesTheSoundOfAFile) {
+  const Films films;
+  const std::string film = films.Make(
+      "film.mkv", std::string(pictures) + "-f lavfi -i sine=duration=2:sample_rate=48000 -ac 6 -c:a flac");
+  std::unique_ptr<KMediaStream> stream;
+  K_OK(KMediaStreamOpenFile(film, KMediaType::Audio, &stream));
+  const auto& format = *static_cast<HKAudioFormat>(HKMediaFormat(stream->format));
+  EXPECT_EQ(format.channelCount, 2);
+  EXPECT_EQ(format.sampleRate, 48000);
+  KSizeType size = 0;
+  for (const KMediaSample& sample : ReadAll(*stream)) size += sample.data->size;
+  EXPECT_EQ(size, 2 * 48000 * 4);
+}
+
+TEST(KMediaStreamTest, GivesWhatIsThere) {
+  const Films films;
+  std::unique_ptr<KMediaStream> stream;
+  const std::string film = films.Make("film.mkv", std::string(pictures) + "-c:v mpeg4 -q:v 2");
+  K_OK(KMediaStreamOpenFile(film, KMediaType::Audio, &stream));
+  EXPECT_FALSE(stream);
+  K_OK(KMediaStreamOpenFile(films.Cut(film, 0.5), KMediaType::Video, &stream));
+  const KSizeType count = ReadAll(*stream).size();
+  EXPECT_TRUE(count > 15 && count < 35) << count;
+  K_FAILS("-21 No such file or directory",
+          KMediaStreamOpenFile(films.Path("missing.mkv"), KMediaType::Video, &stream));
+  K_FAILS(
+      "-90 Invalid data found when processing input",
+      KMediaStreamOpenFile(films.Write("random.mkv", std::string(100000, 'x')), KMediaType::Video, &stream));
+}
+
+TEST(KMediaDecoderTest, JoinsPiecesToPictures) {
+  const Films films;
+  const std::string path = films.Make("film.h264", std::string(pictures) + "-c:v libx264 -slices 4 -bf 0");
+  std::ifstream file(path, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  std::unique_ptr<KMediaDecoder> decoder;
+  K_FAILS("-5 Specified codec support is not implemented", KMediaDecoderCreate(u"h264", &decoder));
+  K_OK(KMediaDecoderCreate(u"H264", &decoder));
+  const auto* pBytes = reinterpret_cast<const KUInt8*>(bytes.data());
+  int count = 0;
+  for (KSizeType at = 0; at <= bytes.size(); at += 1000) {
+    K_OK(decoder->Put({pBytes + at, std::min<KSizeType>(1000, bytes.size() - at)}, KInt64(at)));
+    for (KMediaSample sample;; count++) {
+      K_OK(decoder->Take(&sample));
+      if (!sample.data) break;
+    }
+  }
+  K_OK(decoder->Put({}, 0));
+  for (KMediaSample sample;; count++) {
+    K_OK(decoder->Take(&sample));
+    if (!sample.data) break;
+  }
+  EXPECT_EQ(count, 50);
+}
