@@ -20,6 +20,12 @@ struct DeviceDriver {
                         std::size_t outputSize, std::int32_t milliseconds, std::size_t* pReturned) = 0;
 };
 
+// What a camera or microphone delivers: media/capture/KMediaStream.h says more.
+struct CaptureStream {
+  virtual ~CaptureStream() = default;
+};
+enum class DeviceKind { Other, Camera, Microphone };
+
 struct Device {
   std::string path;  // no other device has it at the same time
   std::uint64_t arrival =
@@ -29,6 +35,10 @@ struct Device {
   std::string maker, name, serialNumber;
   std::string interfaceClass;                                       // of its driver, "{E2B5183A-...}"
   std::function<Error(std::unique_ptr<DeviceDriver>*)> openDriver;  // empty: it has none
+  DeviceKind kind = DeviceKind::Other;
+  std::string
+      interfacePath;  // of a camera or microphone, which programs know it by: "usb#046d#1#{65E8773D-...}"
+  std::function<Error(std::unique_ptr<CaptureStream>*)> openStream;  // empty: it has none
 };
 using DevicePointer = std::shared_ptr<const Device>;
 

@@ -9,23 +9,27 @@
 #include "core/object/KBuffer.h"
 #include "core/object/KTimeSpan.h"
 #include "media/capture/KMediaFormat.h"
+#include "platform/DeviceRegistry.h"
 
 struct KMediaSample {
   KRef<KBuffer> data;  // NULL: there is none
   KTimeSpan timeStamp = -1, duration = 0;
 };
 
-struct KMediaStream {
-  KRef<KMediaFormat> format;
-  KTimeSpan length = -1;  // not known
+struct KMediaStream : platform::CaptureStream {
+  std::vector<KRef<KMediaFormat>> formats;  // that a device offers, as it calls them
+  KRef<KMediaFormat> format;                // of the samples
+  KTimeSpan length = -1;                    // not known
 
-  virtual ~KMediaStream() = default;
   virtual KResult Read(KMediaSample* pSample) = 0;  // without data at the end
-  virtual KResult Seek(KTimeSpan position) = 0;     // to the sample that is shown or heard then
+  virtual KResult Choose(KInt32 formatIndex);       // of a device, before or between samples
+  virtual KResult Seek(KTimeSpan position);         // to the sample that is shown or heard then; of a file
 };
 
 KResult KMediaStreamOpenFile(const KText& fileName, KMediaType mediaType,
                              std::unique_ptr<KMediaStream>* pStream);  // NULL: the file has none of the type
+
+KResult KMediaStreamOpenDevice(const platform::Device& device, std::unique_ptr<KMediaStream>* pStream);
 
 // Decodes what a network brings: "H264" as units that begin with 00 00 01, in pieces of any size; "JPEG";
 // "MP4V-ES".

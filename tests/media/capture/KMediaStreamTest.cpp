@@ -3,6 +3,7 @@
 #include "media/capture/KAudioFormat.h"
 #include "media/capture/KVideoFormat.h"
 #include "tests/media/capture/Films.h"
+#include "tests/media/capture/TestCamera.h"
 
 namespace {
 
@@ -75,6 +76,25 @@ TEST(KMediaStreamTest, GivesWhatIsThere) {
   K_FAILS(
       "-90 Invalid data found when processing input",
       KMediaStreamOpenFile(films.Write("random.mkv", std::string(100000, 'x')), KMediaType::Video, &stream));
+}
+
+TEST(KMediaStreamTest, ReadsARegisteredCamera) {
+  platform::AddDevice(TestCamera::Device("camera"));
+  std::unique_ptr<KMediaStream> stream;
+  for (const platform::DevicePointer& device : platform::PresentDevices())
+    if (device->kind == platform::DeviceKind::Camera) K_OK(KMediaStreamOpenDevice(*device, &stream));
+  platform::RemoveDevice("camera");
+  ASSERT_TRUE(stream);
+  KMediaSample sample;
+  K_OK(stream->Read(&sample));
+  EXPECT_EQ(sample.data->size, 640 * 480 * 3);
+  K_FAILS("-12 formatIndex is out of range (formatIndex)", stream->Choose(2));
+  K_OK(stream->Choose(1));
+  K_OK(stream->Read(&sample));
+  EXPECT_EQ(sample.data->size, 320 * 240 * 3);
+  K_FAILS("-7 Seeking is not supported for this stream", stream->Seek(0));
+  K_FAILS("-6 The device has no stream (Lamp)",
+          KMediaStreamOpenDevice({.path = "lamp", .name = "Lamp"}, &stream));
 }
 
 TEST(KMediaDecoderTest, JoinsPiecesToPictures) {

@@ -1,4 +1,4 @@
-// In place of KMediaStream.cpp where FFmpeg's headers were missing when the library was built.
+// In place of KMediaDecoding.cpp where FFmpeg's headers were missing when the library was built.
 
 #include "core/object/KError.h"
 #include "media/capture/KMediaStream.h"
