@@ -78,7 +78,7 @@ KLBlinkEvent FollowBlinks(State& s, KLBlinkEvent event, KSingle seconds) {
       s.phase == State::AwaitBlink || s.phase == State::BlinkOnTarget || s.phase == State::ActionBlink;
   if (s.sinceBlink < shortestPause && !isAsked) event = KLBlinkEvent::None;
   if (event == KLBlinkEvent::Began && !isAsked) s.blinkCount++;
-  if (event == KLBlinkEvent::Occluded) s.phase = State::Finished;
+  if (event == KLBlinkEvent::EyesCovered) s.phase = State::Finished;
   s.sinceBlink = event == KLBlinkEvent::None ? s.sinceBlink + seconds : 0;
   s.blinkRate = KSingle(s.blinkCount) / (s.elapsed + 0.1f);
   return event;

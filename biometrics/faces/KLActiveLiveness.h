@@ -13,11 +13,11 @@
 #include "core/services/lists/KList.h"
 
 enum class KLBlinkEvent : KInt32 {
-  Occluded = -2,
+  EyesCovered = -2,
   Ended = -1,
   None = 0,
-  Began = 1
-};  // Occluded: the eyes are
+  Began = 1,
+};
 
 struct KLLivenessFrame {
   bool hasFace = false;

@@ -8,20 +8,14 @@ namespace {
 
 using Stored = std::span<const KUInt8>;
 
-// Calls `use` for each record of a stored template, which holds its code.
+// The records hold their codes in the template.
 template <class Use>
 KResult LoadRecords(Stored storedTemplate, Use use) {
-  const void* records[ketMaxRecordCount];
-  KSizeType sizes[ketMaxRecordCount];
-  KInt32 count;
-  K_TRY(KETemplateParseBuffer(storedTemplate.data(), storedTemplate.size(), nullptr, nullptr, nullptr, &count,
-                              records, sizes));
-  for (KInt32 i = 0; i < count; i++) {
+  return KMForEachRecord(keModality, storedTemplate, [&](const void* pRecord, KSizeType size) -> KResult {
     KRef<KERecord> record;
-    K_TRY(KERecordCreateFromMemory(records[i], sizes[i], KER_SHARES_BUFFER, nullptr, record.Out()));
-    K_TRY(use(record));
-  }
-  return 0;
+    K_TRY(KERecordCreateFromMemory(pRecord, size, KER_SHARES_BUFFER, nullptr, record.Out()));
+    return use(record);
+  });
 }
 
 struct IrisProbe final : KMProbe {

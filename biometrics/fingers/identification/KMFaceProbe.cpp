@@ -7,17 +7,6 @@ namespace {
 
 using Stored = std::span<const KUInt8>;
 
-template <class Use>
-KResult ForEachRecord(Stored storedTemplate, Use use) {
-  const void* records[kMaxTemplateRecordCount];
-  KSizeType sizes[kMaxTemplateRecordCount];
-  KInt32 count;
-  K_TRY(KLTemplateParseBuffer(storedTemplate.data(), storedTemplate.size(), nullptr, nullptr, nullptr, &count,
-                              records, sizes));
-  for (KInt32 i = 0; i < count; i++) K_TRY(use(i, records[i], sizes[i]));
-  return 0;
-}
-
 struct FaceProbe final : KMProbe {
   std::vector<KLProbe> records;
 
@@ -35,8 +24,8 @@ struct FaceProbe final : KMProbe {
 KResult FaceProbe::Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                          KInt32* pScore) const {
   KLMatchingDetails best;
-  KInt32 comparedCount = 0;
-  K_TRY(ForEachRecord(storedTemplate, [&](KInt32 g, const void* pRecord, KSizeType size) -> KResult {
+  KInt32 comparedCount = 0, g = 0;
+  K_TRY(KMForEachRecord(klModality, storedTemplate, [&](const void* pRecord, KSizeType size) -> KResult {
     for (KInt32 p = 0; p < KInt32(records.size()); p++) {
       KLScore score;
       K_TRY(KleMatchGalleryBuffer(records[KSizeType(p)], pRecord, size, params.faces, &score));
@@ -44,6 +33,7 @@ KResult FaceProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
       comparedCount++;
       if (best.galleryIndex < 0 || score.rounded > best.score) best = {score.rounded, p, g};
     }
+    g++;
     return 0;
   }));
   if (params.faces.normalizeScore) best.score = KMBestOfScore(comparedCount, best.score);
@@ -57,7 +47,7 @@ KResult FaceProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
 KResult KMCreateFaceProbe(const KMatchingParams&, Stored storedTemplate, KMProbePtr* pProbe) {
   K_NOT_NULL(pProbe);
   const auto probe = std::make_shared<FaceProbe>();
-  K_TRY(ForEachRecord(storedTemplate, [&](KInt32, const void* pRecord, KSizeType size) {
+  K_TRY(KMForEachRecord(klModality, storedTemplate, [&](const void* pRecord, KSizeType size) {
     return KleMatchContextLoadProbe(&probe->records.emplace_back(), pRecord, size);
   }));
   *pProbe = probe;

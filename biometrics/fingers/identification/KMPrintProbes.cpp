@@ -19,20 +19,13 @@ constexpr KUInt32 SkippingFlags(bool usesCurvatures, bool usesGs, bool usesRidge
   return flags;
 }
 
-// Calls `use` for each record of a stored template.
 template <class Use>
 KResult LoadRecords(Stored storedTemplate, KUInt32 flags, Use use) {
-  const void* records[kftMaxRecordCount];
-  KSizeType sizes[kftMaxRecordCount];
-  KInt32 count;
-  K_TRY(KFTemplateParseBuffer(storedTemplate.data(), storedTemplate.size(), nullptr, nullptr, nullptr,
-                              nullptr, &count, records, sizes));
-  for (KInt32 i = 0; i < count; i++) {
+  return KMForEachRecord(kfModality, storedTemplate, [&](const void* pRecord, KSizeType size) -> KResult {
     KRef<KFRecord> record;
-    K_TRY(KFRecordCreateFromMemory(records[i], sizes[i], flags, nullptr, record.Out()));
-    K_TRY(use(record));
-  }
-  return 0;
+    K_TRY(KFRecordCreateFromMemory(pRecord, size, flags, nullptr, record.Out()));
+    return use(record);
+  });
 }
 
 KResult AddDetails(KSizeType count, KListOf<KRef<KFMatchingDetails>>& list) {

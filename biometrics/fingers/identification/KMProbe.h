@@ -10,6 +10,7 @@
 #include "biometrics/fingers/identification/KMScores.h"
 #include "biometrics/fingers/identification/KMatchingParams.h"
 #include "biometrics/fingers/matching/KMatcher.h"
+#include "biometrics/model/KRecordTemplate.h"
 
 struct KMProbe {  // read only: any number of threads may compare it
   virtual ~KMProbe() = default;
@@ -33,6 +34,18 @@ KResult KMCreateFaceProbe(const KMatchingParams& params, std::span<const KUInt8>
                           KMProbePtr* pProbe);
 KResult KMCreateIrisProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
                           KMProbePtr* pProbe);
+
+// Calls `use` for each record of a stored template: with its bytes and their number.
+template <class Use>
+KResult KMForEachRecord(const KModality& modality, std::span<const KUInt8> storedTemplate, Use use) {
+  const void* records[kMaxTemplateRecordCount];
+  KSizeType sizes[kMaxTemplateRecordCount];
+  KStoredTemplate stored;
+  K_TRY(
+      KRecordTemplateParse(modality, storedTemplate.data(), storedTemplate.size(), &stored, records, sizes));
+  for (KInt32 i = 0; i < stored.partCount; i++) K_TRY(use(records[i], sizes[i]));
+  return 0;
+}
 
 struct KMBestMatch {  // of a record of the probe
   KInt32 score = -1, galleryIndex = -1;

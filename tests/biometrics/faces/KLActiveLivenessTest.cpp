@@ -124,7 +124,7 @@ TEST(KLActiveLivenessTest, MotionAndCoveredEyesEndARun) {
   const KLLivenessFrame still{.hasFace = true, .passiveScore = 0.9f, .seconds = 1};
   KLLivenessFrame moved = still, covered = still;
   moved.motionLevel = 30;
-  covered.blinkEvent = KLBlinkEvent::Occluded;
+  covered.blinkEvent = KLBlinkEvent::EyesCovered;
   K_OK(KLActiveLivenessSetup(&run, Params(KLivenessMode::Active)));
   KLActiveLivenessUpdate(&run, moved);
   EXPECT_EQ(run.result, KLLivenessResult::Spoof);
