@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "biometrics/fingers/identification/KLMatching.h"
+#include "biometrics/fingers/identification/KMCore.h"
 #include "biometrics/model/KLRecordStorage.h"
 #include "core/base/KRandom.h"
 
@@ -19,34 +19,58 @@ KRef<KLRecord> RandomFace(KUInt64* pState) {
   return record;
 }
 
-void IdentifyFace(benchmark::State& state) {
-  const bool isCompact = state.range(0);
-  KUInt64 random = 1;
-  std::vector<KUInt8> gallery;
+struct Gallery {  // of as many bytes for each record
+  std::vector<KUInt8> bytes;
   KSizeType size = 0;
-  for (KInt32 i = 0; i < recordCount; i++) {
-    KRef<KLRecord> record = RandomFace(&random), compact;
-    if (isCompact) {
-      (void)KLRecordConvertSize(record, KTemplateSize::Compact, 0, true, compact.Out());
-      record = compact;
+
+  explicit Gallery(bool isCompact) {
+    KUInt64 random = 1;
+    for (KInt32 i = 0; i < recordCount; i++) {
+      KRef<KLRecord> record = RandomFace(&random), compact;
+      if (isCompact) {
+        (void)KLRecordConvertSize(record, KTemplateSize::Compact, 0, true, compact.Out());
+        record = compact;
+      }
+      (void)KLRecordGetSize(record, 0, &size);
+      bytes.resize(bytes.size() + size);
+      (void)KLRecordSaveToMemory(record, &*bytes.end() - size, size, 0, &size);
     }
-    (void)KLRecordGetSize(record, 0, &size);
-    gallery.resize(gallery.size() + size);
-    (void)KLRecordSaveToMemory(record, &*gallery.end() - size, size, 0, &size);
   }
+
+  template <class Match>  // gives a record's score
+  void Search(benchmark::State& state, Match match) const {
+    for (auto _ : state) {
+      KInt32 count = 0;
+      for (KSizeType at = 0; at < bytes.size(); at += size) count += match(&bytes[at]) > 48;
+      if (count != 1) state.SkipWithError("not found");
+    }
+    state.SetItemsProcessed(state.iterations() * recordCount);
+  }
+};
+
+void MatchRecords(benchmark::State& state) {
+  const Gallery gallery(state.range(0));
   KLProbe probe;
-  (void)KleMatchContextLoadProbe(&probe, gallery.data(), size);
-  for (auto _ : state) {
-    KInt32 count = 0;
-    for (KSizeType at = 0; at < gallery.size(); at += size) {
-      KLScore score;
-      if (KleMatchGalleryBuffer(probe, &gallery[at], size, {}, &score) < 0) state.SkipWithError("no score");
-      count += score.rounded > 48;
-    }
-    if (count != 1) state.SkipWithError("not found");
-  }
-  state.SetItemsProcessed(state.iterations() * recordCount);
+  (void)KleMatchContextLoadProbe(&probe, gallery.bytes.data(), gallery.size);
+  gallery.Search(state, [&](const KUInt8* pRecord) {
+    KLScore score;
+    (void)KleMatchGalleryBuffer(probe, pRecord, gallery.size, {}, &score);
+    return score.rounded;
+  });
 }
-BENCHMARK(IdentifyFace)->ArgName("compact")->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond);
+BENCHMARK(MatchRecords)->ArgName("compact")->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond);
+
+void IdentifyFace(benchmark::State& state) {  // among templates that could hold anything
+  const Gallery gallery(true);
+  const KMatchingParams params;
+  KMCore core;
+  (void)KMCoreIdentifyStart(&core, params, gallery.bytes.data(), gallery.size, nullptr, nullptr);
+  gallery.Search(state, [&](const KUInt8* pRecord) {
+    KInt32 score = 0;
+    (void)KMCoreIdentifyNext(&core, params, 0, pRecord, gallery.size, nullptr, &score);
+    return score;
+  });
+}
+BENCHMARK(IdentifyFace)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -174,6 +174,7 @@ KResult Load(KLProbe::Features& features, const KLStoredBlock& block) {
   K_TRY(features.weights.Clear());
   K_TRY(features.weights.SetCount(block.count));
   KSingle largest = 0;
+  features.modelMajor = block.modelMajor;
   features.sum = 0;
   for (KInt32 i = 0; i < block.count; i++) {
     const KSingle value = features.values[i] = ValueAt(block, i);
@@ -190,7 +191,6 @@ KResult Load(KLProbe::Features& features, const KLStoredBlock& block) {
 KResult Load(KLProbe& probe, const Vectors& vectors) {
   for (KInt32 i = 0; i < KLProbe::NetworkCount; i++) {
     probe.features[i].isPresent = vectors.isPresent[i];
-    probe.features[i].modelMajor = vectors.blocks[i].modelMajor;
     if (vectors.isPresent[i]) K_TRY(Load(probe.features[i], vectors.blocks[i]));
   }
   return 0;
