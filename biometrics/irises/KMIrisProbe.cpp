@@ -29,12 +29,7 @@ struct IrisProbe final : KMProbe {
     return size;
   }
   KResult CreateDetails(HKMatchingDetails hDetails) const override {
-    for (KSizeType i = 0; i < records.size(); i++) {
-      KRef<KEMatchingDetails> details;
-      K_TRY(KCreate(details.Out()));
-      K_TRY(hDetails->irisDetails.Add(details));
-    }
-    return 0;
+    return KMAddDetails(records.size(), &hDetails->irisDetails);
   }
   KResult Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                 KInt32* pScore) const override;

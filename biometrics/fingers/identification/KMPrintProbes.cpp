@@ -28,15 +28,6 @@ KResult LoadRecords(Stored storedTemplate, KUInt32 flags, Use use) {
   });
 }
 
-KResult AddDetails(KSizeType count, KListOf<KRef<KFMatchingDetails>>& list) {
-  for (KSizeType i = 0; i < count; i++) {
-    KRef<KFMatchingDetails> details;
-    K_TRY(KCreate(details.Out()));
-    K_TRY(list.Add(details));
-  }
-  return 0;
-}
-
 // ---- Fingers ----
 
 template <class Use>
@@ -61,7 +52,7 @@ struct FingerProbe final : KMProbe {
     return size;
   }
   KResult CreateDetails(HKMatchingDetails hDetails) const override {
-    return AddDetails(records.size(), hDetails->fingerDetails);
+    return KMAddDetails(records.size(), &hDetails->fingerDetails);
   }
   KResult Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                 KInt32* pScore) const override;
@@ -116,7 +107,7 @@ struct PalmProbe final : KMProbe {
     return size;
   }
   KResult CreateDetails(HKMatchingDetails hDetails) const override {
-    return AddDetails(records.size(), hDetails->palmDetails);
+    return KMAddDetails(records.size(), &hDetails->palmDetails);
   }
   KResult Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                 KInt32* pScore) const override;

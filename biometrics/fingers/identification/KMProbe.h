@@ -47,6 +47,16 @@ KResult KMForEachRecord(const KModality& modality, std::span<const KUInt8> store
   return 0;
 }
 
+template <class Details>
+KResult KMAddDetails(KSizeType count, KListOf<KRef<Details>>* pList) {
+  for (KSizeType i = 0; i < count; i++) {
+    KRef<Details> details;
+    K_TRY(KCreate(details.Out()));
+    K_TRY(pList->Add(details));
+  }
+  return 0;
+}
+
 struct KMBestMatch {  // of a record of the probe
   KInt32 score = -1, galleryIndex = -1;
   KInt32 comparedCount = 0;  // records of the gallery that it goes with
