@@ -2,8 +2,10 @@
 
 #include <benchmark/benchmark.h>
 
+#include "biometrics/fingers/identification/KMCore.h"
 #include "biometrics/irises/KEIrisActiveContours.h"
 #include "biometrics/irises/KemMatching.h"
+#include "core/services/streams/KObjectSaving.h"
 #include "examples/eyes/KEyeImage.h"
 
 namespace {
@@ -60,5 +62,24 @@ BENCHMARK_CAPTURE(CompareIrises, Medium, KMatchingSpeed::Medium, KTemplateSize::
 BENCHMARK_CAPTURE(CompareIrises, Low, KMatchingSpeed::Low, KTemplateSize::Medium);
 BENCHMARK_CAPTURE(CompareIrises, HighCompact, KMatchingSpeed::High, KTemplateSize::Compact);
 BENCHMARK_CAPTURE(CompareIrises, LowCompact, KMatchingSpeed::Low, KTemplateSize::Compact);
+
+// One stored eye against another, as an identification does it.
+void SeekIris(benchmark::State& state) {
+  KRef<KBuffer> probe, gallery;
+  (void)KObjectSaveToMemoryN(Encode(Draw(0), KTemplateSize::Medium), 0, probe.Out());
+  (void)KObjectSaveToMemoryN(Encode(Draw(1), KTemplateSize::Medium), 0, gallery.Out());
+  KMatchingParams params;
+  params.irises.matchingSpeed = KMatchingSpeed::High;
+  KEMatchingParamsApplySpeed(&params.irises);
+  KMCore core;
+  (void)KMCoreIdentifyStart(&core, params, probe->ptr, probe->size, nullptr, nullptr);
+  for (auto _ : state) {
+    KInt32 score;
+    if (KMCoreIdentifyNext(&core, params, 48, gallery->ptr, gallery->size, nullptr, &score) < 0)
+      state.SkipWithError("no score");
+  }
+  (void)KMCoreIdentifyEnd(&core);
+}
+BENCHMARK(SeekIris);
 
 }  // namespace
