@@ -11,7 +11,7 @@ namespace {
 
 constexpr KInt32 columnCount = 4 * KEFullCode::width, rowCount = KEFullCode::height;
 constexpr KInt32 placeCount = columnCount * rowCount;
-constexpr KInt32 bitsPerRow = 2 * columnCount, halfColumnCount = columnCount / 2;
+constexpr KInt32 halfColumnCount = columnCount / 2;
 constexpr KUInt64 seedFactor = 2862933555777941757;
 
 constexpr KInt32 outwards[] = {1, 1, 2, 2, 1, 1};  // what both filters weigh the rows with

@@ -22,11 +22,12 @@ struct KEIrisDetectorParams {
 
 struct KEIrisSegmentParams {
   bool deinterlace = false;
-  KInt32 innerBoundaryFrom = 20,
-         innerBoundaryTo = 80;  // radii; these are read by nobody yet, as the next ones
+  // What the models don't need: the radii that an iris can have, and how much care is taken.
+  KInt32 innerBoundaryFrom = 20, innerBoundaryTo = 80;
   KInt32 outerBoundaryFrom = 70, outerBoundaryTo = 170;
   KSingle pibLeavePercent = 0.33f;
   bool fastExtraction = false;
+
   bool detectAngle = true;
   bool useSnakes = false, useFullSnakes = true;  // curves to the points, and then to the image
   KEIrisDetectorParams detectors;
