@@ -50,7 +50,7 @@ constexpr ANLayout anMakeModelSerialNumber{
     .frame = u"Make/model/serial number (MMS) field has {S} record",
     .badCount = u"an invalid format in",
     .faultOf = ANFaultOf<FaultOfDevice>,
-    .notAvailable = u"Make/model/serial number (MMS) field is not available in the record",
+    .notAvailable = u"MMS field is not available in the ASCII-binary record",
 };
 
 static constexpr KMember annotationFields[] = {
@@ -79,4 +79,9 @@ KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTy
   *pResult = id.size() >= 13 && id.size() <= 16 && (id[0] == u'M' || id[0] == u'P') &&
              std::ranges::all_of(id, isAllowed);
   return 0;
+}
+bool ANIsDevice(const KRef<KString>& value, const ANContext& context) {
+  KBoolean isValid = false;
+  return ANRecordIsValidDeviceUniqueIdentifier(value, context.Type(), context.version, &isValid) >= 0 &&
+         isValid;
 }

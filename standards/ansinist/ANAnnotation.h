@@ -22,3 +22,4 @@ extern const ANLayout anMakeModelSerialNumber;
 
 KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTypeNumber, KVersion version,
                                               KBoolean* pResult);
+bool ANIsDevice(const KRef<KString>& value, const ANContext& context);  // the same as a rule

@@ -107,12 +107,7 @@ constexpr ANItem organizationItems[] = {
 constexpr ANItem agencyNameItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<1, 125>>(nullptr, isInvalid)};
 constexpr ANItem fileItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<1, 200>>(nullptr, isInvalid)};
 
-bool IsDevice(const Text& value, const ANContext& context) {
-  KBoolean isValid = false;
-  return ANRecordIsValidDeviceUniqueIdentifier(value, context.Type(), context.version, &isValid) >= 0 &&
-         isValid;
-}
-constexpr ANItem deviceItems[] = {ANOnlyItemOf<ANPlainText, Text, IsDevice>(nullptr, isInvalid)};
+constexpr ANItem deviceItems[] = {ANOnlyItemOf<ANPlainText, Text, ANIsDevice>(nullptr, isInvalid)};
 
 bool IsHash(const Text& value) {
   const auto isHex = [](KWChar c) {

@@ -400,6 +400,29 @@ KResult ANRecordJoinField(HANRecord hRecord, KInt32 index, HANField hField) {
   return hRecord->fields.Join(hRecord, index, hField);
 }
 
+// A field comes with its first subfield and goes with its last.
+KResult ANRecordJoinSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index, HANSubField hSubField) {
+  if (const HANField hField = hRecord->Find(fieldNumber))
+    return ANFieldInsertSubFieldCore(hField, index, hSubField);
+  KRef<ANField> field;
+  K_TRY(KCreate(field.Out()));
+  field->number = fieldNumber;
+  K_TRY(ANRecordFormatHeader(hRecord, fieldNumber, field->header.Out()));
+  K_TRY(ANFieldInsertSubFieldCore(field, 0, hSubField));
+  const auto isBefore = [=](const KRef<ANField>& other) { return other->number < fieldNumber; };
+  return ANRecordJoinField(hRecord, KInt32(std::ranges::count_if(hRecord->fields, isBefore)), field);
+}
+KResult ANRecordRemoveSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index) {
+  const HANField hField = hRecord->Find(fieldNumber);
+  return hField->subFields.count == 1 ? ANRecordRemoveFieldByNumber(hRecord, fieldNumber)
+                                      : ANFieldRemoveSubFieldRangeInternal(hField, index, 1);
+}
+KResult ANRecordRemoveFieldByNumber(HANRecord hRecord, KInt32 fieldNumber) {
+  KInt32 index;
+  K_TRY(ANRecordGetFieldIndexByNumber(hRecord, fieldNumber, &index));
+  return index < 0 ? KResult(0) : ANRecordRemoveFieldInternal(hRecord, index);
+}
+
 static KResult RemoveFields(HANRecord hRecord, KInt32 index, KInt32 count) {
   KInt64 length = 0;
   for (KInt32 i = index; i < index + count; i++) length += hRecord->fields[i]->Length();

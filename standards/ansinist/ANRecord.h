@@ -105,6 +105,9 @@ KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest
 // For the records' own code, and the transaction's.
 KResult ANRecordCheckStandard(HANRecord hRecord);  // typed values are there at that level only
 KResult ANRecordJoinField(HANRecord hRecord, KInt32 index, HANField hField);  // wherever it stands
+KResult ANRecordJoinSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index, HANSubField hSubField);
+KResult ANRecordRemoveSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index);
+KResult ANRecordRemoveFieldByNumber(HANRecord hRecord, KInt32 fieldNumber);  // if it is there
 KResult ANRecordFormatHeader(HANRecord hRecord, KInt32 fieldNumber, HKString* phHeader);
 KResult ANRecordFormatIdc(HANRecord hRecord, KInt32 idc, HKString* phText);
 bool ANRecordIsValidIdc(const ANRecord& record, KInt32 idc);

@@ -15,6 +15,7 @@
 #include "standards/ansinist/ANType21Record.h"
 #include "standards/ansinist/ANType8Record.h"
 #include "standards/ansinist/ANType99Record.h"
+#include "standards/ansinist/ANType9Record.h"
 
 namespace {
 
@@ -83,7 +84,8 @@ constexpr ANRecordTable tables[] = {
      ANType8RecordTypeOf,
      {},
      &anSignatureFields},
-    {9, an20, u"Minutiae data", "itl:PackageMinutiaeRecord", Ascii, ANRecordTypeOf, minutiaeFields},
+    {9, an20, u"Minutiae data", "itl:PackageMinutiaeRecord", Ascii, ANType9RecordTypeOf, minutiaeFields,
+     &anType9Fields},
     {10, an21, u"Facial, other body part & SMT image record", "itl:PackageFacialAndSMTImageRecord",
      AsciiBinary, ANRecordTypeOf, imageFields},
     {13, an30, u"Variable-resolution latent image", "itl:PackageLatentImageRecord", AsciiBinary,

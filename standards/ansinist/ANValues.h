@@ -23,12 +23,10 @@ class ANValues {
  public:
   ANValues(HANRecord h, const ANLayout& l) : hRecord(h), layout(l) {}
 
-  KResult GetCount(KInt32* pValue);
   KResult Get(KInt32 index, void* pValue);
   KResult GetAll(void** parValues, KInt32* pValueCount);
   KResult Set(KInt32 index, const void* pValue);
   KResult Insert(KInt32 index, const void* pValue);
-  KResult Add(const void* pValue, KInt32* pIndex);
   KResult RemoveAt(KInt32 index);
   KResult Clear();
 
@@ -50,7 +48,6 @@ class ANValues {
 
  private:
   KResult Check(const void* pValue) const;
-  KResult Join(HANSubField hSubField, KInt32 index);
 };
 
 // The groups behind the items of a subfield.
@@ -58,17 +55,17 @@ class ANGroups {
  public:
   ANGroups(HANRecord h, const ANLayout& l, KInt32 i) : values(h, l), ownerIndex(i) {}
 
-  KResult GetCount(KInt32* pValue);
   KResult Get(KInt32 index, void* pValue);
   KResult GetAll(void** parValues, KInt32* pValueCount);
   KResult Set(KInt32 index, const void* pValue);
   KResult Insert(KInt32 index, const void* pValue);
-  KResult Add(const void* pValue, KInt32* pIndex);
   KResult RemoveAt(KInt32 index);
   KResult Clear();
 
- private:
   KResult Open();
+  KInt32 count = 0;
+
+ private:
   KInt32 First(KInt32 index) const;  // item of a group
   KResult Check(const void* pValue) const;
   KResult Replace(KInt32 index, KInt32 oldCount, const void* pValue);  // NULL: with nothing
@@ -76,8 +73,24 @@ class ANGroups {
   ANValues values;
   KInt32 ownerIndex;
   HANSubField hSubField = nullptr;
-  KInt32 count = 0;
 };
+
+// The same for every kind of list: ANValues, ANGroups and those with rules of their own.
+template <class List>
+KResult ANGetCount(List&& list, KInt32* pValue) {
+  K_TRY(list.Open());
+  K_NOT_NULL(pValue);
+  *pValue = list.count;
+  return 0;
+}
+template <class List, class T>
+KResult ANAdd(List&& list, const T* pValue, KInt32* pIndex) {
+  K_TRY(list.Open());
+  const KInt32 index = list.count;
+  K_TRY(list.Insert(index, pValue));
+  if (pIndex) *pIndex = index;
+  return 0;
+}
 
 // ---- Collections ----
 
@@ -91,14 +104,14 @@ class ANGroups {
   KResult Owner##Remove##Item##At(__VA_ARGS__, KInt32 index);                        \
   KResult Owner##Clear##Items(__VA_ARGS__)
 #define K_AN_LIST(Owner, Item, Items, Type, In, Suffix, values, pointer, ...)                                \
-  KResult Owner##Get##Item##Count(__VA_ARGS__, KInt32* pValue) { return values.GetCount(pValue); }           \
+  KResult Owner##Get##Item##Count(__VA_ARGS__, KInt32* pValue) { return ANGetCount(values, pValue); }        \
   KResult Owner##Get##Item(__VA_ARGS__, KInt32 index, Type* pValue) { return values.Get(index, pValue); }    \
   KResult Owner##Get##Items(__VA_ARGS__, Type** parValues, KInt32* pValueCount) {                            \
     return values.GetAll(reinterpret_cast<void**>(parValues), pValueCount);                                  \
   }                                                                                                          \
   KResult Owner##Set##Item(__VA_ARGS__, KInt32 index, In value) { return values.Set(index, pointer); }       \
   KResult Owner##Add##Item##Suffix(__VA_ARGS__, In value, KInt32* pIndex) {                                  \
-    return values.Add(pointer, pIndex);                                                                      \
+    return ANAdd(values, pointer, pIndex);                                                                   \
   }                                                                                                          \
   KResult Owner##Insert##Item(__VA_ARGS__, KInt32 index, In value) { return values.Insert(index, pointer); } \
   KResult Owner##Remove##Item##At(__VA_ARGS__, KInt32 index) { return values.RemoveAt(index); }              \
