@@ -1,5 +1,6 @@
-#include "core/object/KError.h"
 #include "media/capture/KMediaStream.h"
+
+#include "core/object/KError.h"
 
 KResult KMediaStream::Choose(KInt32) { return KErrorReportW(keNotSupported); }
 KResult KMediaStream::Seek(KTimeSpan) {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "core/base/KFormat.h"
 #include "core/services/streams/KCrc32C.h"
 #include "media/capture/KSoundBufferSources.h"
 #include "media/capture/KVlcError.h"
@@ -34,17 +35,18 @@ KResult Parse(const LibVlc& vlc, libvlc_media_t* pMedia, KTimeSpan* pLength) {
   constexpr libvlc_event_type_t events[] = {libvlc_MediaParsedChanged, libvlc_MediaDurationChanged};
   Parsing parsing;
   libvlc_event_manager_t* pEvents = vlc.libvlc_media_event_manager(pMedia);
-  for (const libvlc_event_type_t event : events)
-    if (vlc.libvlc_event_attach(pEvents, event, Parsing::Tell, &parsing) != 0)
-      return KVlcErrorReport(-2, nullptr, "   at libvlc_event_attach\r\n");
+  KSizeType attached = 0;
+  while (attached < std::size(events) &&
+         vlc.libvlc_event_attach(pEvents, events[attached], Parsing::Tell, &parsing) == 0)
+    attached++;
   bool isDone = false;
-  if (vlc.libvlc_media_parse_with_options(pMedia, libvlc_media_parse_network, int(timeOut.count())) == 0) {
+  if (attached == std::size(events) &&
+      vlc.libvlc_media_parse_with_options(pMedia, libvlc_media_parse_network, int(timeOut.count())) == 0) {
     std::unique_lock guard(parsing.lock);
     isDone = parsing.changed.wait_for(guard, 2 * timeOut, [&] { return parsing.isDone; });
   }
   if (!isDone) vlc.libvlc_media_parse_stop(pMedia);
-  for (const libvlc_event_type_t event : events)
-    vlc.libvlc_event_detach(pEvents, event, Parsing::Tell, &parsing);
+  while (attached > 0) vlc.libvlc_event_detach(pEvents, events[--attached], Parsing::Tell, &parsing);
   *pLength = parsing.milliseconds > 0 ? parsing.milliseconds * KTicksPerMillisecond : -1;
   return isDone && vlc.libvlc_media_get_parsed_status(pMedia) != libvlc_media_parsed_status_timeout
              ? KResult(0)
@@ -141,9 +143,8 @@ KResult CreateCanvas(const KVideoFormat& format, HKImage* phImage) {
 KResult SetUpVideo(VlcReader& reader, KUInt32 width, KUInt32 height) {
   const std::lock_guard guard(reader.lock);
   if (!reader.videoFormat) K_TRY(ReadTracks(reader, KMediaType::Video));
-  if (!reader.videoFormat) {
-    K_TRY(KVideoFormatCreate(reader.videoFormat.Out()));
-    reader.videoFormat->mediaSubtype = kvsRgb24;
+  if (!reader.videoFormat) K_TRY(CreateFormat(libvlc_video_track_t{}, reader.videoFormat.Out()));
+  if (reader.videoFormat->width == 0 || reader.videoFormat->height == 0) {
     reader.videoFormat->width = width;
     reader.videoFormat->height = height;
   }
@@ -250,7 +251,7 @@ void OnPlayerEvent(const libvlc_event_t* pEvent, void* pReader) {
     Fail(reader);
   }
   const std::lock_guard guard(reader.lock);
-  if (pEvent->type == libvlc_MediaPlayerPaused && reader.state == KMediaState::Paused) return;
+  if (pEvent->type == libvlc_MediaPlayerPaused && std::exchange(reader.isPausing, false)) return;
   reader.hasEnded = true;
   reader.changed.notify_all();
 }
@@ -350,7 +351,7 @@ void Halt(VlcReader& reader, KMediaState next) {  // who waits for a sample goes
   const std::lock_guard guard(reader.lock);
   reader.pictures = {};
   reader.sounds = {};
-  reader.hasEnded = false;
+  reader.hasEnded = reader.isPausing = false;
   reader.failure = nullptr;
   reader.shownTime = reader.newTime = 0;
   reader.startPosition = std::exchange(reader.nextPosition, 0);
@@ -358,9 +359,11 @@ void Halt(VlcReader& reader, KMediaState next) {  // who waits for a sample goes
 
 KResult Play(VlcReader& reader) {
   const LibVlc& vlc = reader.framework->vlc;
+  KRef<KString> option;
+  K_TRY(KStringFormatA(option.Out(), ":start-time={D:F3}",
+                       KDouble(reader.nextPosition.ticks) / KTicksPerSecond));
   Halt(reader, KMediaState::Running);  // after the end it plays again only when stopped
-  const std::string seconds = std::to_string(KDouble(reader.startPosition.ticks) / KTicksPerSecond);
-  vlc.libvlc_media_add_option(reader.media, (":start-time=" + seconds).c_str());
+  vlc.libvlc_media_add_option(reader.media, KStringViewA(option).data());
   if (vlc.libvlc_media_player_play(reader.player) == 0) return 0;
   const KResult result = KVlcErrorReport(-1, vlc.libvlc_errmsg(), "   at libvlc_media_player_play\r\n");
   Halt(reader, KMediaState::Stopped);
@@ -376,6 +379,7 @@ void SetPaused(VlcReader& reader, bool isPaused) {
       for (KInt64* pTime : {&reader.pictures.firstTime, &reader.sounds.firstTime})
         if (*pTime >= 0) *pTime += now - reader.pauseTime;
     reader.pauseTime = now;
+    reader.isPausing |= isPaused;
     reader.state = isPaused ? KMediaState::Paused : KMediaState::Running;
   }
   vlc.libvlc_media_player_set_pause(reader.player, isPaused);

@@ -36,7 +36,8 @@ struct VlcReader final : KMediaReader {
   std::condition_variable changed;
   KMediaState state = KMediaState::Stopped;
   bool hasEnded = false;
-  KRef<KError> failure;  // for the next one who reads
+  bool isPausing = false;  // libVLC will tell of a pause that is not the end
+  KRef<KError> failure;    // for the next one who reads
   KTimeSpan length = -1;
   KTimeSpan startPosition;
   KInt64 pauseTime = 0;            // of libVLC's clock

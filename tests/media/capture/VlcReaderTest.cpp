@@ -148,6 +148,24 @@ TEST_F(VlcReaderTest, TellsWhatCannotBeRead) {
   EXPECT_TRUE(count >= 5 && count < 20) << count;
 }
 
+TEST_F(VlcReaderTest, PausesAndGoesOn) {
+  K_OK(Open(films.Make("film.mkv", "-f lavfi -i testsrc=rate=25:duration=2 -c:v mpeg4"), KMediaType::Video));
+  K_OK(KMediaReaderStart(reader));
+  KRef<KImage> image;
+  K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+  for (const int milliseconds : {0, 300}) {
+    K_OK(KMediaReaderPause(reader));
+    EXPECT_EQ(State(), KMediaState::Paused);
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    K_OK(KMediaReaderStart(reader));
+    K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+    EXPECT_TRUE(image);
+  }
+  const std::vector<Picture> rest = ReadPictures();
+  EXPECT_NEAR(rest.size(), 47, 3);
+  EXPECT_NEAR(rest.back().seconds, 1.96, 0.2);
+}
+
 TEST_F(VlcReaderTest, StopsWhileOthersRead) {
   K_OK(Open(films.Make("film.mkv", "-f lavfi -i testsrc=rate=10:duration=30 -c:v mpeg4"), KMediaType::Video));
   for (int i = 0; i < 3; i++) {
