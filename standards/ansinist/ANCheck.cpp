@@ -32,7 +32,8 @@ KResult ANCheck::CheckPresence(const ANFieldInfo& info) const {
     return IsMending()
                ? ANRecordAddField(hRecord, info.number, nullptr)
                : Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument);
-  if (info.isMandatory || !hField || !IsMending() || !hField->IsEmpty()) return 0;
+  if (info.isMandatory || !hField || !IsMending()) return 0;
+  if (!hField->IsEmpty() && !hRecord->FaultOfPlace(info.number, *this).message) return 0;
   KInt32 index;
   K_TRY(ANRecordGetFieldIndexByNumber(hRecord, info.number, &index));
   return ANRecordRemoveFieldInternal(hRecord, index);
@@ -130,6 +131,9 @@ KResult SubFieldCheck::Run() {
   const KInt32 behind = group ? count - most - group->isCounted : 0;
   if (group ? behind < 0 || behind % KInt32(group->items.size()) : count < layout.leastItems || count > most)
     return Report(layout.badCount);
+  if (const KWChar* const fault =
+          layout.faultOfTexts ? layout.faultOfTexts(hSubField->items, context) : nullptr)
+    return Report(fault);
   KList values(*layout.value);
   K_TRY(KListSetCount(&values, 1));
   K_TRY(CheckItems(values.items));
@@ -148,10 +152,12 @@ KResult ANCheck::CheckField(HANField hField) const {
   if (type.IsUserDefinedField(version, number)) return 0;
   if (!type.IsStandardField(version, number))
     return Report(number, -1, u"Unknown field in a record for specified version", bctConsistency);
+  if (const auto [message, level] = hRecord->FaultOfPlace(number, *this); message)
+    return Report(number, -1, message, level, keArgumentFormat);
   const ANFieldInfo* const info = type.FindField(version, number);
   if (!info || !info->layout) return 0;
   const ANLayout& layout = *info->layout;
-  const ANContext context{*hRecord, version, true, IsMending()};
+  const ANContext context{*hRecord, version, true, IsMending(), isReading};
   const auto& subFields = hField->subFields;
   if (layout.tooMany && subFields.count > layout.limit(context))
     K_TRY(Report(number, -1, layout.tooMany, bctValue, layout.errorCode));

@@ -9,13 +9,14 @@
 struct ANCheck {
   HANRecord hRecord;
   KUInt32 flags;
+  bool isReading = false;  // else somebody asks whether the record is valid, or saves it
 
   bool IsMending() const { return flags & AN_NON_STRICT_READ; }
   KResult Report(KInt32 fieldNumber, KInt32 index, const KText& message, KInt32 level = bctValue,
                  KInt32 errorCode = keFormat) const;
   KResult Run() const;
+  KResult CheckField(HANField hField) const;
 
  private:
   KResult CheckPresence(const ANFieldInfo& info) const;
-  KResult CheckField(HANField hField) const;
 };

@@ -20,9 +20,7 @@ bool IsFrictionRidge(KInt32 type) { return type >= 13 && type <= 15; }
 // The number that a field of the record has.
 KInt32 NumberOf(const ANRecord& record, const ANLayout& layout) {
   const ANFieldInfo* const info = record.recordType->FindField(record.version, layout);
-  const ANField* const hField = info ? record.Find(info->number) : nullptr;
-  KInt32 value = -1;
-  return hField && ANReadNumber(KStringViewA(hField->Items()[0]), &value) ? value : -1;
+  return info ? ANNumberIn(record, info->number) : -1;
 }
 
 // ---- HLL, VLL ----

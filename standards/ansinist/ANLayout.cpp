@@ -2,6 +2,12 @@
 
 #include <algorithm>
 
+KInt32 ANNumberIn(const ANRecord& record, KInt32 fieldNumber) {
+  const ANField* const hField = record.Find(fieldNumber);
+  KInt32 value = -1;
+  return hField && ANReadNumber(KStringViewA(hField->Items()[0]), &value) ? value : -1;
+}
+
 void ANLayout::Read(const ANTexts& texts, void* pValue) const {
   const KInt32 count = std::min(texts.count, KInt32(items.size()));
   for (KInt32 i = 0; i < count; i++) (void)items[KSizeType(i)].read(texts[i], pValue);

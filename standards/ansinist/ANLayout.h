@@ -27,9 +27,17 @@ struct ANContext {  // what a value is held against
   KVersion version;       // the record's, or the one that it shall have
   bool isStored = false;  // the value stands in texts that were read; else somebody sets it
   bool isLenient = false;
+  bool isBeingRead = false;  // places beside the picture are told only when somebody asks for faults
 
   KInt32 Type() const { return record.recordType->number; }
 };
+
+// What a rule answers by its last argument.
+bool ANHolds(auto&& isValid, const auto&... arguments) {
+  KBoolean result = false;
+  return isValid(arguments..., &result) >= 0 && result;
+}
+KInt32 ANNumberIn(const ANRecord& record, KInt32 fieldNumber);  // -1: none
 
 template <auto rule>
 auto ANApply(auto& value, const ANContext& context) {
@@ -191,8 +199,10 @@ struct ANLayout {
   const KValueOperations* value;                  // of what the items make up
   const KWChar* frame;                            // of messages: {S} is what is wrong
   const KWChar* badCount = u"an invalid format";  // of items
-  KInt32 leastItems = KInt32(items.size());       // empty ones behind them aren't written ...
-  bool hasAllItems = false;                       // ... unless they are
+  const KWChar* (*faultOfTexts)(const ANTexts& texts, const ANContext& context) =
+      nullptr;                               // where their right number depends on them, and the like
+  KInt32 leastItems = KInt32(items.size());  // empty ones behind them aren't written ...
+  bool hasAllItems = false;                  // ... unless they are
   const ANGroup* group = nullptr;
   const KWChar* groupFull = nullptr;  // there are as many as there may be
   const KWChar* noOwner = nullptr;    // of groups, in a field with one subfield or none
@@ -202,7 +212,7 @@ struct ANLayout {
   // In lenient reading: texts that are meant well are written anew; then what doesn't suit is changed.
   void (*loosen)(ANTexts& texts, const ANContext& context) = nullptr;
   void (*mend)(void* pValue, const ANContext& context) = nullptr;
-  ANRefusal refusal = {};
+  ANRefusal refusal = {}, newRefusal = refusal;  // of a value for another, of one more
 
   // Of another version: what the value becomes, and the refusals when it can't stay or the field isn't there.
   void (*adapt)(void* pValue, const ANContext& context) = nullptr;
@@ -215,6 +225,11 @@ struct ANLayout {
   KInt32 fullCode = keInvalidOperation;
   const KWChar* notAvailable = nullptr;  // the field, in the record's version
   const KWChar* notSupported = nullptr;  // by the record's type; without it, it isn't available
+
+  // Where a field mixes several kinds of subfields, its own layout checks all of them, and another for each
+  // kind gives and takes typed values.
+  const ANLayout* mixed = nullptr;  // the field's own
+  bool (*isOfKind)(const ANTexts& texts) = nullptr;
 
   void Read(const ANTexts& texts, void* pValue) const;  // what can't be read is left
   KResult Write(const void* pValue, ANTexts* pTexts) const;

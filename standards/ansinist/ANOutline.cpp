@@ -82,17 +82,8 @@ KResult ANVertexIsValid(const KPoint* pVertex, KVersion version, KBoolean checkI
   return 0;
 }
 bool ANIsVertex(const KPoint& value, const ANContext& context) {
-  KInt32 width = -1, height = -1;
-  if (context.isStored) {
-    const auto read = [&](KInt32 number, KInt32* pValue) {
-      if (const ANField* const hField = context.record.Find(number))
-        if (!ANReadNumber(KStringViewA(hField->Items()[0]), pValue)) *pValue = -1;
-    };
-    read(anWidthField, &width);
-    read(anHeightField, &height);
-  }
-  KBoolean isValid = false;
-  return ANVertexIsValid(&value, context.version, width >= 0 && height >= 0, KUInt32(width), KUInt32(height),
-                         &isValid) >= 0 &&
-         isValid;
+  const KInt32 width = context.isStored ? ANNumberIn(context.record, anWidthField) : -1;
+  const KInt32 height = context.isStored ? ANNumberIn(context.record, anHeightField) : -1;
+  return ANHolds(ANVertexIsValid, &value, context.version, KBoolean(width >= 0 && height >= 0),
+                 KUInt32(width), KUInt32(height));
 }

@@ -23,6 +23,11 @@ enum : KUInt32 {
 struct ANCheck;
 struct ANTemplate;
 
+struct ANPlaceFault {  // why a record can't have a field that its type has
+  const KWChar* message = nullptr;
+  KInt32 level = bctConsistency;
+};
+
 struct ANRecord : KObject {
   KWeakReference owner;  // the transaction
   KRef<ANRecordType> recordType;
@@ -45,6 +50,7 @@ struct ANRecord : KObject {
   // What no table says. After a change of the version, fields that it lacks are gone and `version` is the new
   // one; only what has to be added or written anew is left to do.
   virtual KResult CheckConsistency(const ANCheck&) { return 0; }  // what must hold between the fields
+  virtual ANPlaceFault FaultOfPlace(KInt32 /* fieldNumber */, const ANCheck&) const { return {}; }
   virtual KResult CanChangeVersion(KVersion) { return 0; }
   virtual KResult ChangeVersion(KVersion /* oldVersion */) { return 0; }
   virtual KVersion GetMinimalVersion() const;  // that has all of its codes

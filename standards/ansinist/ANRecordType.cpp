@@ -5,6 +5,7 @@
 #include "core/base/KStringOperations.h"
 #include "core/object/KError.h"
 #include "standards/ansinist/ANFImageBinaryRecord.h"
+#include "standards/ansinist/ANType10Record.h"
 #include "standards/ansinist/ANType13Record.h"
 #include "standards/ansinist/ANType14Record.h"
 #include "standards/ansinist/ANType15Record.h"
@@ -87,7 +88,7 @@ constexpr ANRecordTable tables[] = {
     {9, an20, u"Minutiae data", "itl:PackageMinutiaeRecord", Ascii, ANType9RecordTypeOf, minutiaeFields,
      &anType9Fields},
     {10, an21, u"Facial, other body part & SMT image record", "itl:PackageFacialAndSMTImageRecord",
-     AsciiBinary, ANRecordTypeOf, imageFields},
+     AsciiBinary, ANType10RecordTypeOf, imageFields, &anType10Fields},
     {13, an30, u"Variable-resolution latent image", "itl:PackageLatentImageRecord", AsciiBinary,
      ANType13RecordTypeOf, imageFields, &anType13Fields},
     {14, an30, u"Variable-resolution fingerprint image", "itl:PackageFingerprintImageRecord", AsciiBinary,

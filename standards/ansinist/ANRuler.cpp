@@ -7,6 +7,18 @@ static constexpr KMember fields[] = {
     KFieldOf<&ANRuler::model>(u"Model"),
     KFieldOf<&ANRuler::fpFormNumber>(u"FPFormNumber"),
 };
+static bool IsName(const KRef<KString>& value) {
+  return ANHolds(ANRulerIsValidText, static_cast<HKString>(value));
+}
+static bool IsForm(const KRef<KString>& value) { return KStringViewW(value).size() < 100; }
+constexpr ANItem anRulerItems[] = {
+    ANItemOf<ANMeasurementUnitsText, &ANRuler::units>(AN_RSP(u"invalid ruler or scale units format")),
+    ANItemOf<ANPlainText, &ANRuler::make, IsName>(AN_RSP(u"invalid ruler or scale make value")),
+    ANItemOf<ANPlainText, &ANRuler::model, IsName>(AN_RSP(u"invalid ruler or scale model value")),
+    ANItemOf<ANPlainText, &ANRuler::fpFormNumber, IsForm>(
+        AN_RSP(u"invalid ruler fingerprint form number value")),
+};
+
 K_ENUM_TYPE(ANMeasurementUnits)
 K_STRUCT_TYPE(ANRuler, .fields = fields)
 

@@ -17,6 +17,9 @@ K_DECLARE_TYPE(ANRuler);
 KResult ANRulerIsValid(const ANRuler* pValue, KInt32 recordTypeNumber, KBoolean* pResult);  // -1: any type
 KResult ANRulerIsValidText(const KText& value, KBoolean* pResult);                          // make and model
 
+#define AN_RSP(fault) u"Ruler or scale presence (RSP) field has " fault
+extern const ANItem anRulerItems[4];  // the last, the form's number, only beside prints
+
 struct ANMeasurementUnitsText {  // an empty text is none
   static bool Read(HKString hText, ANMeasurementUnits& value);
   static KResult Write(ANMeasurementUnits value, HKString* phText);

@@ -147,7 +147,7 @@ KResult ANTemplateIsValid(HANTemplate hTemplate, KBoolean* pIsValid) {
   *pIsValid = hTemplate->isValidated;
   return 0;
 }
-KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags) {
+KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags, bool isReading) {
   K_NOT_NULL(hTemplate);
   const auto& records = hTemplate->records;
   hTemplate->isValidated = false;
@@ -160,7 +160,7 @@ KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags) {
   if (!goesOn) K_TRY(result);
   for (const KRef<ANRecord>& record : records)
     if (record->validationLevel == ANValidationLevel::Standard) {
-      const KResult recordResult = ANCheck{record, flags}.Run();
+      const KResult recordResult = ANCheck{record, flags, isReading}.Run();
       if (!goesOn) K_TRY(recordResult);
     }
   hTemplate->isValidated =

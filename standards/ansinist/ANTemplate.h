@@ -41,7 +41,8 @@ KResult ANTemplateGetValidationLevel(HANTemplate hTemplate, ANValidationLevel* p
 KResult ANTemplateGetVersion(HANTemplate hTemplate, KVersion* pValue);
 KResult ANTemplateGetIsValidated(HANTemplate hTemplate, KBoolean* pValue);
 KResult ANTemplateIsValid(HANTemplate hTemplate, KBoolean* pIsValid);
-KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags);  // at level Standard, before it is saved
+KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags,
+                           bool isReading = false);  // at level Standard, before it is saved
 KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version);     // of all its records
 KResult ANTemplateChangeVersion(HANTemplate hTemplate, KVersion version);  // which they can have
 

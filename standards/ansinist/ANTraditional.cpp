@@ -335,7 +335,7 @@ KResult TransactionReader::Read() {
   if (flags & AN_DETECT_UTF8) K_TRY(ANTemplateAddUtf8Charset(hTemplate));
   if (hTemplate->validationLevel == ANValidationLevel::Standard) {
     if (flags & AN_NON_STRICT_READ) K_TRY(ANTemplateRaiseVersion(hTemplate));
-    return ANTemplateValidate(hTemplate, flags);
+    return ANTemplateValidate(hTemplate, flags, true);
   }
   for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(ANCheckCharacters({record, flags}));
   return 0;

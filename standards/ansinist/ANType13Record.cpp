@@ -17,12 +17,6 @@ constexpr ANLayout descriptors{
 
 // ---- RSP ----
 
-#define RSP(fault) u"Ruler or scale presence (RSP) field has " fault
-bool IsName(const KRef<KString>& value) {
-  KBoolean isValid = false;
-  return ANRulerIsValidText(value, &isValid) >= 0 && isValid;
-}
-bool IsForm(const KRef<KString>& value) { return KStringViewW(value).size() < 100; }
 const KWChar* FaultOfRuler(const ANRuler& value) {
   const bool hasRuler = value.units != ANMeasurementUnits::Unspecified || !KStringIsNullOrEmpty(value.make) ||
                         !KStringIsNullOrEmpty(value.model);
@@ -31,20 +25,13 @@ const KWChar* FaultOfRuler(const ANRuler& value) {
              ? u"Standard fingerprint form number (RSF) can be set if only other Ruler or scale "
                u"presence (RSP) items are not set"
          : hasRuler || hasForm ? nullptr
-                               : RSP(u"invalid value");
+                               : AN_RSP(u"invalid value");
 }
-constexpr ANItem rulerItems[] = {
-    ANItemOf<ANMeasurementUnitsText, &ANRuler::units>(RSP(u"invalid ruler or scale units format")),
-    ANItemOf<ANPlainText, &ANRuler::make, IsName>(RSP(u"invalid ruler or scale make value")),
-    ANItemOf<ANPlainText, &ANRuler::model, IsName>(RSP(u"invalid ruler or scale model value")),
-    ANItemOf<ANPlainText, &ANRuler::fpFormNumber, IsForm>(
-        RSP(u"invalid ruler fingerprint form number value")),
-};
 constexpr ANLayout ruler{
-    .items = rulerItems,
+    .items = anRulerItems,
     .value = &KValueOperationsOf<ANRuler>,
     .frame = u"{S} in Type-13 record",
-    .badCount = RSP(u"an invalid number of items"),
+    .badCount = AN_RSP(u"an invalid number of items"),
     .errorCode = keArgumentFormat,
     .faultOf = ANFaultOf<FaultOfRuler>,
     .notAvailable = u"Ruler or scale presence (RSP) field is not available in the Type-13 record",

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "standards/ansinist/ANCheck.h"
+#include "standards/ansinist/ANFacialDescription.h"
 
 namespace {
 
@@ -87,9 +88,7 @@ constexpr ANLayout guid =
 
 // ---- ECL, IQS, ALS, IRD ----
 
-constexpr KNamedValue eyeColors[] = {{u"BLK", 1}, {u"BLU", 2}, {u"BRO", 3}, {u"GRY", 4}, {u"GRN", 5},
-                                     {u"HAZ", 6}, {u"MAR", 7}, {u"MUL", 8}, {u"PNK", 9}, {u"XXX", 255}};
-constexpr ANItem colorItems[] = {ANOnlyItemOf<ANCode<eyeColors>, BdifEyeColor, [](BdifEyeColor value) {
+constexpr ANItem colorItems[] = {ANOnlyItemOf<ANCode<anEyeColors>, BdifEyeColor, [](BdifEyeColor value) {
   return value != BdifEyeColor::Unspecified && KEnumIsValid(value);
 }>(badValue)};
 constexpr ANLayout eyeColor = LayoutOf<BdifEyeColor>(colorItems, u"ECL field {S} Type-17 record", notACode);

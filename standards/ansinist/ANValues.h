@@ -37,6 +37,15 @@ class ANValues {
   KResult GetOnly(void* pValue, KBoolean* pHasValue);  // none: the value stays
   KResult SetOnly(const void* pValue);                 // NULL: none
 
+  // Texts, where the values are.
+  KResult GetText(KInt32 index, HKString* phValue);
+  KResult SetText(KInt32 index, const KText& value);
+  KResult InsertText(KInt32 index, const KText& value);
+
+  // Of a field that is a set of bits: each value is one.
+  KResult GetBits(KUInt32* pValue);
+  KResult SetBits(KUInt32 value);
+
   KResult Open();
   KResult CheckAvailable() const;
 
@@ -47,7 +56,8 @@ class ANValues {
   KInt32 count = 0;
 
  private:
-  KResult Check(const void* pValue) const;
+  KResult Check(const void* pValue, const ANRefusal& refusal) const;
+  KInt32 Place(KInt32 index) const;  // the value's subfield
 };
 
 // The groups behind the items of a subfield.
@@ -151,6 +161,42 @@ KResult ANAdd(List&& list, const T* pValue, KInt32* pIndex) {
                 KCollectionPut<Owner##Insert##Item, Owner, Type>, Owner##Remove##Item##At, \
                 Owner##Clear##Items>(u"" #Items)
 
+#define K_DECLARE_AN_TEXTS(Owner, Item, Items)                                                   \
+  KResult Owner##Get##Item##Count(H##Owner hRecord, KInt32* pValue);                             \
+  KResult Owner##Get##Item##N(H##Owner hRecord, KInt32 index, HKString* phValue);                \
+  KResult Owner##Set##Item##N(H##Owner hRecord, KInt32 index, const KText& value);               \
+  KResult Owner##Add##Item##ExN(H##Owner hRecord, const KText& value, KInt32* pIndex = nullptr); \
+  KResult Owner##Insert##Item##N(H##Owner hRecord, KInt32 index, const KText& value);            \
+  KResult Owner##Remove##Item##At(H##Owner hRecord, KInt32 index);                               \
+  KResult Owner##Clear##Items(H##Owner hRecord)
+#define K_AN_TEXTS(Owner, Item, Items, layout)                                          \
+  KResult Owner##Get##Item##Count(H##Owner hRecord, KInt32* pValue) {                   \
+    return ANGetCount(ANValues(hRecord, layout), pValue);                               \
+  }                                                                                     \
+  KResult Owner##Get##Item##N(H##Owner hRecord, KInt32 index, HKString* phValue) {      \
+    return ANValues(hRecord, layout).GetText(index, phValue);                           \
+  }                                                                                     \
+  KResult Owner##Set##Item##N(H##Owner hRecord, KInt32 index, const KText& value) {     \
+    return ANValues(hRecord, layout).SetText(index, value);                             \
+  }                                                                                     \
+  KResult Owner##Add##Item##ExN(H##Owner hRecord, const KText& value, KInt32* pIndex) { \
+    KRef<KString> text;                                                                 \
+    K_TRY(KStringGet(value, text.Out()));                                               \
+    return ANAdd(ANValues(hRecord, layout), &text, pIndex);                             \
+  }                                                                                     \
+  KResult Owner##Insert##Item##N(H##Owner hRecord, KInt32 index, const KText& value) {  \
+    return ANValues(hRecord, layout).InsertText(index, value);                          \
+  }                                                                                     \
+  KResult Owner##Remove##Item##At(H##Owner hRecord, KInt32 index) {                     \
+    return ANValues(hRecord, layout).RemoveAt(index);                                   \
+  }                                                                                     \
+  KResult Owner##Clear##Items(H##Owner hRecord) { return ANValues(hRecord, layout).Clear(); }
+#define K_AN_TEXTS_OF(Owner, Item, Items)                                                         \
+  KCollectionOf<Owner##Get##Item##Count, Owner##Get##Item##N, nullptr, nullptr,                   \
+                KCollectionPut<Owner##Set##Item##N, Owner, HKString>,                             \
+                KCollectionPut<Owner##Insert##Item##N, Owner, HKString>, Owner##Remove##Item##At, \
+                Owner##Clear##Items>(u"" #Items)
+
 #define K_DECLARE_AN_GROUPS(Owner, Item, Items, Type, ...) \
   K_AN_DECLARE_LIST(Owner, Item, Items, Type, const Type*, __VA_ARGS__, H##Owner hRecord, KInt32 ownerIndex)
 #define K_AN_GROUPS(Owner, Item, Items, Type, layout, ...)                                             \
@@ -220,5 +266,16 @@ KResult ANSetText(HANRecord hRecord, const ANLayout& layout, bool isOptional, co
   }                                                                               \
   KResult Owner##Set##Name(H##Owner hRecord, const Type* pValue) {                \
     return ANValues(hRecord, layout).SetOnly(pValue);                             \
+  }
+#define K_AN_BITS(Owner, Name, Type, layout)                  \
+  KResult Owner##Get##Name(H##Owner hRecord, Type* pValue) {  \
+    KUInt32 bits;                                             \
+    K_TRY(ANValues(hRecord, layout).GetBits(&bits));          \
+    K_NOT_NULL(pValue);                                       \
+    *pValue = Type(bits);                                     \
+    return 0;                                                 \
+  }                                                           \
+  KResult Owner##Set##Name(H##Owner hRecord, Type value) {    \
+    return ANValues(hRecord, layout).SetBits(KUInt32(value)); \
   }
 #define K_AN_PROPERTY_OF(Owner, Name) KPropertyOf<Owner##Get##Name, Owner##Set##Name>(u"" #Name)
