@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <deque>
 
 #include "core/object/KError.h"
@@ -20,6 +21,26 @@ KInt64 Rescale(KInt64 value, AVRational from, AVRational to) {
   return KInt64(__int128(value) * from.num * to.den / (__int128(from.den) * to.num));
 }
 
+int StrideOf(int width) { return (3 * width + 3) & ~3; }
+
+// Sets a picture upright by one to three quarters of a turn, clockwise.
+KResult Turn(int quarters, int width, int height, KRef<KBuffer>* pPicture) {
+  const int dstWidth = quarters == 2 ? width : height, dstHeight = quarters == 2 ? height : width;
+  const auto* pSrc = static_cast<const KUInt8*>((*pPicture)->ptr);
+  KRef<KBuffer> turned;
+  K_TRY(KBufferCreate(KSizeType(StrideOf(dstWidth)) * KSizeType(dstHeight), turned.Out()));
+  for (int y = 0; y < dstHeight; y++) {
+    auto* pDst = static_cast<KUInt8*>(turned->ptr) + KSizeType(y) * KSizeType(StrideOf(dstWidth));
+    for (int x = 0; x < dstWidth; x++, pDst += 3) {
+      const int srcX = quarters == 1 ? y : quarters == 2 ? width - 1 - x : width - 1 - y;
+      const int srcY = quarters == 1 ? height - 1 - x : quarters == 2 ? height - 1 - y : x;
+      std::memcpy(pDst, pSrc + KSizeType(srcY) * KSizeType(StrideOf(width)) + 3 * srcX, 3);
+    }
+  }
+  *pPicture = std::move(turned);
+  return 0;
+}
+
 // From packets to samples.
 struct Decoder {
   KRef<LibAv> av;
@@ -29,6 +50,7 @@ struct Decoder {
   SwrContext* resampler = nullptr;
   AVRational timeBase = ticks, frameRate = {0, 0};
   KInt64 startTime = 0;  // in ticks
+  int quarters = 0;      // of a turn that sets pictures upright
   KRef<KMediaFormat> format;
   std::array<int, 3> resampled{};  // channels, sample format and rate that the resampler takes
 
@@ -82,7 +104,7 @@ struct Decoder {
     scaler = av->sws_getCachedContext(scaler, width, height, AVPixelFormat(frame->format), width, height,
                                       AV_PIX_FMT_BGR24, SWS_BICUBIC, nullptr, nullptr, nullptr);
     if (!scaler) return KErrorReportW(keNotSupported, u"The specified video format is not supported");
-    const int stride = (3 * width + 3) & ~3;
+    const int stride = StrideOf(width);
     constexpr KSizeType overhang = AV_INPUT_BUFFER_PADDING_SIZE;  // the scaler may write some pixels more
     K_TRY(KBufferCreate(KSizeType(stride) * KSizeType(height) + overhang, pSample->data.Out()));
     std::uint8_t* const planes[4] = {static_cast<std::uint8_t*>(pSample->data->ptr)};
@@ -90,7 +112,8 @@ struct Decoder {
     K_TRY(LibAvCheck(*av, av->sws_scale(scaler, frame->data, frame->linesize, 0, height, planes, strides),
                      "   at sws_scale\r\n"));
     if (frameRate.num > 0) pSample->duration = KTicksPerSecond * frameRate.den / frameRate.num;
-    return SetVideoFormat(KUInt32(width), KUInt32(height), stride, frame->sample_aspect_ratio);
+    if (quarters != 0) K_TRY(Turn(quarters, width, height, &pSample->data));
+    return SetVideoFormat(width, height, frame->sample_aspect_ratio);
   }
 
   KResult ConvertSound(KMediaSample* pSample) {
@@ -121,15 +144,19 @@ struct Decoder {
   }
 
  public:
-  KResult SetVideoFormat(KUInt32 width, KUInt32 height, int stride, AVRational aspect) {
+  KResult SetVideoFormat(int width, int height, AVRational aspect) {  // as they are stored
+    if (quarters % 2 != 0) {
+      std::swap(width, height);
+      std::swap(aspect.num, aspect.den);
+    }
     auto* current = static_cast<HKVideoFormat>(HKMediaFormat(format));
-    if (current && current->width == width && current->height == height) return 0;
+    if (current && current->width == KUInt32(width) && current->height == KUInt32(height)) return 0;
     KRef<KVideoFormat> created;
     K_TRY(KVideoFormatCreate(created.Out()));
     created->mediaSubtype = kvsRgb24;
-    created->width = width;
-    created->height = height;
-    created->stride = stride;
+    created->width = KUInt32(width);
+    created->height = KUInt32(height);
+    created->stride = StrideOf(width);
     if (frameRate.num > 0) created->frameRate = {KUInt32(frameRate.num), KUInt32(frameRate.den)};
     if (aspect.num > 0 && aspect.den > 0)
       created->pixelAspectRatio = {KUInt32(aspect.num), KUInt32(aspect.den)};
@@ -187,13 +214,17 @@ struct FileStream final : KMediaStream {
       decoder.startTime = Rescale(file->start_time, {1, AV_TIME_BASE}, ticks);
     decoder.timeBase = stream.time_base;
     if (isVideo) decoder.frameRate = stream.avg_frame_rate;
+    if (const auto* pMatrix = av.av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr)) {
+      const double degrees = av.av_display_rotation_get(reinterpret_cast<const std::int32_t*>(pMatrix));
+      decoder.quarters = std::isnan(degrees) ? 0 : KInt32(std::lround(-degrees / 90)) & 3;
+    }
     packet = av.av_packet_alloc();
     if (!packet) return KErrorReportW(keOutOfMemory);
     K_TRY(decoder.Open(pCodec, &parameters));
-    K_TRY(isVideo ? decoder.SetVideoFormat(KUInt32(parameters.width), KUInt32(parameters.height),
-                                           (3 * parameters.width + 3) & ~3, parameters.sample_aspect_ratio)
-                  : decoder.SetAudioFormat(std::min(parameters.ch_layout.nb_channels, 2),
-                                           parameters.sample_rate));
+    K_TRY(
+        isVideo
+            ? decoder.SetVideoFormat(parameters.width, parameters.height, parameters.sample_aspect_ratio)
+            : decoder.SetAudioFormat(std::min(parameters.ch_layout.nb_channels, 2), parameters.sample_rate));
     format = decoder.format;
     return 0;
   }

@@ -48,6 +48,33 @@ TEST(KMediaStreamTest, GivesEveryPictureOfAFileAndSeeks) {
     EXPECT_EQ(std::memcmp(Pixel(rest[0], 0, y), Pixel(samples[25], 0, y), 3 * 322), 0) << y;
 }
 
+TEST(KMediaStreamTest, SetsPicturesUpright) {
+  const Films films;
+  const std::string film = films.Make("film.mp4", std::string(pictures) + "-c:v mpeg4 -q:v 2");
+  for (const int degrees : {90, 180, 270}) {
+    const std::string turned =
+        films.Make("turned.mp4", "-i " + film + " -c copy -metadata:s:v:0 rotate=" + std::to_string(degrees));
+    const std::string upright = films.Make("upright.nut", "-i " + turned + " -c:v rawvideo -pix_fmt bgr24");
+    KMediaSample picture, expected;
+    std::unique_ptr<KMediaStream> stream;
+    K_OK(KMediaStreamOpenFile(upright, KMediaType::Video, &stream));
+    K_OK(stream->Read(&expected));
+    const KRef<KMediaFormat> format = stream->format;
+    K_OK(KMediaStreamOpenFile(turned, KMediaType::Video, &stream));
+    K_OK(stream->Read(&picture));
+    const auto& video = *static_cast<HKVideoFormat>(HKMediaFormat(stream->format));
+    EXPECT_EQ(video.width, static_cast<HKVideoFormat>(HKMediaFormat(format))->width);
+    int difference = 0;
+    for (KUInt32 y = 0; y < video.height; y++)
+      for (KUInt32 x = 0; x < 3 * video.width; x++) {
+        const KSizeType at = y * KSizeType(video.stride) + x;
+        difference += std::abs(static_cast<KUInt8*>(picture.data->ptr)[at] -
+                               static_cast<KUInt8*>(expected.data->ptr)[at]);
+      }
+    EXPECT_LT(difference, 10 * int(3 * video.width * video.height)) << degrees;
+  }
+}
+
 TEST(KMediaStreamTest, GivesTheSoundOfAFile) {
   const Films films;
   const std::string film = films.Make(
