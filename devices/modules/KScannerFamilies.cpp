@@ -3,7 +3,12 @@
 #include <algorithm>
 #include <ranges>
 
-#define K_FAMILIES(family) family(Upek)
+// clang-format off
+#define K_FAMILIES(family) \
+  family(Futronic)         \
+  family(SupremaBioMini)   \
+  family(Upek)
+// clang-format on
 
 #define K_DECLARE_FAMILY(Name) KResult Kdm##Name##ModuleOf(HKModule* phModule);
 K_FAMILIES(K_DECLARE_FAMILY)

@@ -22,6 +22,10 @@ struct Family {
 void PrintTo(const Family& family, std::ostream* pStream) { *pStream << family.name; }
 
 const Family families[] = {
+    {"Futronic", "1491", "Futronic Technology", "Futronic Model 8 #5", "Futronic Model 8 F-77", "Futronic",
+     "Model 8", "F-77"},
+    {"SupremaBioMini", "16D1", "", "Suprema BioMini Slim 2 #1", "Suprema BioMini Slim 2 {B-12}", "Suprema",
+     "BioMini Slim 2", "B-12"},
     {"Upek", "147E", "", "Upek TCS3C #1", "Upek TCS3C usb:1", "Upek", "TCS3C", ""},
 };
 
