@@ -1,14 +1,8 @@
 // What every family does with its scanner: a row says how the scanner shows itself.
 
-#include "devices/modules/KScannerFamilies.h"
-
 #include <thread>
 
-#include "biometrics/samples/KFinger.h"
-#include "devices/manager/KFScanner.h"
-#include "platform/DeviceRegistry.h"
-#include "tests/KTest.h"
-#include "tests/devices/modules/ScriptedScanner.h"
+#include "tests/devices/modules/KScannerTest.h"
 
 namespace {
 
@@ -29,47 +23,26 @@ const Family families[] = {
     {"Upek", "147E", "", "Upek TCS3C #1", "Upek TCS3C usb:1", "Upek", "TCS3C", ""},
 };
 
-class KScannerFamilyTest : public testing::TestWithParam<Family> {
+class KScannerFamilyTest : public KScannerTest, public testing::WithParamInterface<Family> {
  protected:
-  void SetUp() override {
-    platform::SetSystemDevicesRoot("/nowhere");
-    scanner.Reset();
-    K_OK(KDeviceManagerCreate(manager.Out()));
-    K_OK(KScannerFamiliesPlug(manager, GetParam().name));
-    K_OK(KFingerCreate(finger.Out()));
-  }
-  void TearDown() override { platform::RemoveDevice("scanner"); }
+  void SetUp() override { K_OK(KScannerFamiliesPlug(manager, GetParam().name)); }
 
-  void PlugIn() {
-    platform::AddDevice({.path = "scanner", .vendorId = GetParam().vendorId, .maker = GetParam().maker});
-    K_OK(KDeviceManagerRefresh(manager));
-    KRef<KDevice> found;
-    K_OK(KDeviceManagerGetDevice(manager, 0, found.Out()));
-    device = dynamic_cast<HKFScanner>(HKDevice(found));
-  }
+  void PlugIn() { KScannerTest::PlugIn(GetParam().vendorId, GetParam().maker); }
   KInt32 DeviceCount() {
     KInt32 count = -1;
     EXPECT_GE(KDeviceManagerGetDeviceCount(manager, &count), 0);
     return count;
   }
-  // Runs `act` on another thread as soon as the capture shows its first frame, or at the latest after a
-  // while.
   template <class Act>
-  KResult CaptureWhile(Status* pStatus, Act act) {
+  KResult CaptureWhile(Act act) {  // on another thread
     std::thread other([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(30));
       act();
     });
-    const KResult result = KFScannerCapture(device, finger, -1, pStatus);
+    const KResult result = KFScannerCapture(device, finger, -1, &status);
     other.join();
     return result;
   }
-
-  ScriptedScanner& scanner = *TheScriptedScanner();
-  KRef<KDeviceManager> manager;
-  KRef<KFScanner> device;
-  KRef<KFinger> finger;
-  Status status = Status::None;
 };
 
 TEST_P(KScannerFamilyTest, ListsItsScanner) {
@@ -108,7 +81,7 @@ TEST_P(KScannerFamilyTest, CapturesAFinger) {
 
 TEST_P(KScannerFamilyTest, CapturesOnceAtATimeAndUntilItIsCancelled) {
   PlugIn();
-  K_OK(CaptureWhile(&status, [this] {
+  K_OK(CaptureWhile([this] {
     KRef<KFinger> other;
     Status otherStatus;
     K_OK(KFingerCreate(other.Out()));
@@ -131,11 +104,10 @@ TEST_P(KScannerFamilyTest, EndsWhenTheTimeIsOver) {
 
 TEST_P(KScannerFamilyTest, EndsWhenTheScannerIsUnplugged) {
   PlugIn();
-  EXPECT_LT(CaptureWhile(&status,
-                         [this] {
-                           scanner.Unplug();
-                           platform::RemoveDevice("scanner");
-                         }),
+  EXPECT_LT(CaptureWhile([this] {
+              scanner.Unplug();
+              platform::RemoveDevice("scanner");
+            }),
             0);
   EXPECT_NE(KTestLastError(), "none");
 }
