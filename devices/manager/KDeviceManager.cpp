@@ -10,6 +10,17 @@
 
 KResult KDevicesModuleOf(HKModule* phModule);
 
+struct KDeviceRefreshing {  // outlives a manager that ends on this thread, because a listener held it last
+  HKDeviceManager hManager;
+  KRef<KSyncEvent> devicesMoved;
+  KRef<KThread> thread;
+  std::atomic<bool> hasEnded{false};
+
+  KResult Start(const std::shared_ptr<KDeviceRefreshing>& own);
+  KResult Run();
+  KResult End();
+};
+
 namespace {
 
 constexpr KInt32 refreshInterval = 10000;  // milliseconds, when nothing is heard of devices
@@ -36,6 +47,19 @@ KRef<KDeviceManager> Current() {
   return manager;
 }
 
+// The one before may still be ending on the thread that refreshes.
+KResult BecomeCurrent(HKDeviceManager hManager) {
+  for (KInt32 attempts = 100; attempts > 0; attempts--) {
+    {
+      const KMonitorGuard guard(currentLock);
+      if (!hCurrent) hCurrent = hManager;
+      if (hCurrent == hManager) return 0;
+    }
+    K_TRY(KThreadSleep(10));
+  }
+  return KErrorReportW(keInvalidOperation, u"There is another device manager");
+}
+
 KResult CheckPlugin(HKPlugin hPlugin, void*) {
   return KdmCheckInterface(*static_cast<const KdmInterface*>(hPlugin->pInterface));
 }
@@ -52,17 +76,6 @@ KResult CreatePluginManager(HKPluginManager* phPluginManager) {
                                        CheckPlugin, nullptr, nullptr, nullptr, nullptr, nullptr, ForgetPlugin,
                                        nullptr, nullptr, nullptr, lock, nullptr, unlock, nullptr,
                                        phPluginManager);
-}
-
-KResult KeepRefreshing(void* pDevicesMoved) {
-  const KRef<KSyncEvent> devicesMoved(static_cast<HKSyncEvent>(pDevicesMoved));
-  for (;;) {
-    KBoolean hasMoved;
-    K_TRY(KWaitObjectWaitFor(devicesMoved, refreshInterval, &hasMoved));
-    const KRef<KDeviceManager> manager = Current();
-    if (!manager || manager->devicesMoved != devicesMoved) return 0;  // the one that it works for has ended
-    if (const KResult result = KDeviceManagerRefresh(manager); result < 0) KErrorSuppressed(result);
-  }
 }
 
 const KdmInterface* InterfaceOf(HKPlugin hPlugin) {  // NULL: nobody may call it
@@ -83,37 +96,58 @@ KResult GetConnectInterface(HKPlugin hPlugin, const KdmInterface** ppModule) {
 
 }  // namespace
 
+KResult KDeviceRefreshing::Start(const std::shared_ptr<KDeviceRefreshing>& own) {
+  K_TRY(KSyncEventCreate(false, false, devicesMoved.Out()));
+  const auto run = [](void* pOwn) {
+    const std::unique_ptr<std::shared_ptr<KDeviceRefreshing>> kept(
+        static_cast<std::shared_ptr<KDeviceRefreshing>*>(pOwn));
+    return (*kept)->Run();
+  };
+  auto kept = std::make_unique<std::shared_ptr<KDeviceRefreshing>>(own);
+  K_TRY(KThreadCreate(run, kept.get(), thread.Out()));
+  (void)kept.release();
+  return 0;
+}
+
+KResult KDeviceRefreshing::Run() {
+  for (;;) {
+    KBoolean hasMoved;
+    K_TRY(KWaitObjectWaitFor(devicesMoved, refreshInterval, &hasMoved));
+    if (hasEnded) return 0;
+    if (const KResult result = KDeviceManagerRefresh(hManager); result < 0) KErrorSuppressed(result);
+  }
+}
+
+KResult KDeviceRefreshing::End() {
+  hasEnded = true;
+  if (!thread) return 0;
+  K_TRY(KSyncEventSet(devicesMoved));
+  return thread->id == platform::CurrentThreadId() ? KResult(0) : KThreadJoin(thread);
+}
+
 K_OBJECT_TYPE(KDeviceManager, KObject, .methods = methods, .properties = properties,
               .collections = collections)
 K_COLLECTION_CHANGED(KDeviceManager, hManager, Devices, hManager->devicesChanged)
 
 KResult KDeviceManager::Init() {
-  {
-    const KMonitorGuard guard(currentLock);
-    if (hCurrent) return KErrorReportW(keInvalidOperation, u"There is another device manager");
-    hCurrent = this;
-  }
+  K_TRY(BecomeCurrent(this));
   K_TRY(CreatePluginManager(pluginManager.Out()));
-  K_TRY(KSyncEventCreate(false, false, devicesMoved.Out()));
-  K_TRY(KThreadCreate(KeepRefreshing, devicesMoved, refreshing.Out()));
+  refreshing = std::make_shared<KDeviceRefreshing>();
+  refreshing->hManager = this;
+  K_TRY(refreshing->Start(refreshing));
   const auto wake = [](const platform::Device&, bool, void* pDevicesMoved) {
     (void)KSyncEventSet(static_cast<HKSyncEvent>(pDevicesMoved));
   };
-  if (const auto error = platform::SubscribeToDevices(wake, devicesMoved, &subscription))
+  if (const auto error = platform::SubscribeToDevices(wake, refreshing->devicesMoved, &subscription))
     return KErrorReportWin32W(error);
   return 0;
 }
 
 KResult KDeviceManager::Close() {
   if (subscription) platform::UnsubscribeFromDevices(subscription);
-  KResult result = 0;
+  KResult result = refreshing ? refreshing->End() : KResult(0);
   for (const HKDevice hDevice : devices) KKeepFirst(result, KDeviceSetLost(hDevice));
   if (pluginManager) KKeepFirst(result, KPluginManagerUnplugAll(pluginManager));
-  if (refreshing) {
-    KKeepFirst(result, KSyncEventSet(devicesMoved));
-    const bool isOwn = refreshing->id == platform::CurrentThreadId();  // a listener dropped the manager
-    if (!isOwn) KKeepFirst(result, KThreadJoin(refreshing));
-  }
   const KMonitorGuard guard(currentLock);
   if (hCurrent == this) hCurrent = nullptr;
   KKeepFirst(result, KObject::Close());
@@ -127,10 +161,11 @@ KResult KDeviceManagerGetPluginManager(HKDeviceManager hManager, HKPluginManager
 
 KResult KDeviceManagerRefresh(HKDeviceManager hManager) {
   K_NOT_NULL(hManager);
-  return KPluginManagerRunLocked(hManager->pluginManager, [&] {
+  const KRef<KPluginManager> pluginManager = hManager->pluginManager;  // a listener may end the manager
+  return KPluginManagerRunLocked(pluginManager, [&] {
     HKPlugin* arhPlugins;
     KInt32 count;
-    K_TRY(KPluginManagerGetPlugins(hManager->pluginManager, &arhPlugins, &count));
+    K_TRY(KPluginManagerGetPlugins(pluginManager, &arhPlugins, &count));
     KResult result = 0;
     for (const HKPlugin hPlugin : std::span(arhPlugins, KSizeType(count)))
       if (const KdmInterface* pModule = InterfaceOf(hPlugin)) KKeepFirst(result, pModule->refreshDevices());

@@ -14,6 +14,8 @@
 #include "core/services/threads/KThread.h"
 #include "devices/manager/KDevice.h"
 
+struct KDeviceRefreshing;
+
 struct KDeviceManager final : KObject {
   KRef<KPluginManager> pluginManager;
 
@@ -21,9 +23,8 @@ struct KDeviceManager final : KObject {
   KListOf<KRef<KDevice>> devices;
   KEvent devicesChanged;
 
-  KRef<KSyncEvent> devicesMoved;  // wakes the thread that refreshes
-  KRef<KThread> refreshing;
-  int subscription = 0;  // to the registry of present devices; 0: none
+  std::shared_ptr<KDeviceRefreshing> refreshing;  // the thread that does, with its own
+  int subscription = 0;                           // to the registry of present devices; 0: none
 
   KResult Init() override;
   KResult Close() override;

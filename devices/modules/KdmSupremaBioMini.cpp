@@ -1,5 +1,7 @@
 // Suprema's BioMini scanners, through UFScanner, which calls back with each frame.
 
+#include <set>
+
 #include "core/object/KErrorAside.h"
 #include "devices/manager/KFingerCapture.h"
 #include "devices/modules/frame/KdmModuleState.h"
@@ -47,11 +49,13 @@ constexpr KdmRow<const KWChar*> models[] = {
     {1007, u"BioMini Plus 2"}, {1008, u"BioMini Slim 2"}, {1009, u"BioMini Slim 3"},
 };
 
+// Of the frames below, and of who takes them: the library may call once more after a capture has ended.
+std::mutex framesLock;
+std::set<struct BioMiniDevice*> capturing;
+
 struct BioMiniDevice final : KdmDevice {
   KInt32 interfaceNumber = 0;  // changes when others come and go
-
-  std::mutex frameLock;
-  KRef<KImage> frame;  // that wasn't shown yet
+  KRef<KImage> frame;          // that wasn't shown yet
 
   KResult Describe();
   KResult Begin(KdmCapture& capture) override;
@@ -93,13 +97,19 @@ KResult BioMiniDevice::Begin(KdmCapture& capture) {
   const UfsFrameProc takeFrame = [](UfsHandle, KInt32, const std::uint8_t* pPixels, KInt32 width,
                                     KInt32 height, KInt32 resolution, void* pDevice) {
     const KErrorAside before;
-    const KResult result =
-        static_cast<BioMiniDevice*>(pDevice)->TakeFrame(pPixels, width, height, resolution);
+    const std::lock_guard guard(framesLock);
+    const auto device = capturing.find(static_cast<BioMiniDevice*>(pDevice));
+    if (device == capturing.end()) return 0;
+    const KResult result = (*device)->TakeFrame(pPixels, width, height, resolution);
     if (result < 0) KErrorSuppressed(result);
     return 1;
   };
   UfsHandle handle;
   K_TRY(GetHandle(&handle));
+  {
+    const std::lock_guard guard(framesLock);
+    capturing.insert(this);
+  }
   return K_VENDOR(UFS_StartCapturing, handle, takeFrame, this);
 }
 
@@ -107,7 +117,6 @@ KResult BioMiniDevice::TakeFrame(const std::uint8_t* pPixels, KInt32 width, KInt
                                  KInt32 resolution) {
   K_NOT_NULL(pPixels);
   K_VALID(width > 0 && height > 0, width);
-  const std::lock_guard guard(frameLock);
   return frame ? KResult(0)
                : KdmImageCreate(KUInt32(width), KUInt32(height), KSingle(resolution), KSingle(resolution),
                                 pPixels, frame.Out());
@@ -119,7 +128,7 @@ KResult BioMiniDevice::Grab(KdmCapture& capture, KBiometricStatus* pStatus) {
   K_TRY(GetHandle(&handle));
   K_TRY(K_VENDOR(UFS_IsSensorOn, handle, &isOn));
   if (!isOn) return KErrorReportW(keInvalidOperation, u"Lost connection to scanner");
-  const std::lock_guard guard(frameLock);
+  const std::lock_guard guard(framesLock);
   if (!frame) return kdmNothingNew;
   capture.image = std::move(frame);
   *pStatus = KBiometricStatus::ObjectNotFound;
@@ -144,7 +153,8 @@ KResult BioMiniDevice::End(KdmCapture&) {
     result = K_VENDOR(UFS_IsCapturing, handle, &isCapturing);
     if (isCapturing) KKeepFirst(result, KThreadSleep(10));
   }
-  const std::lock_guard guard(frameLock);
+  const std::lock_guard guard(framesLock);
+  capturing.erase(this);
   frame = nullptr;
   return result;
 }

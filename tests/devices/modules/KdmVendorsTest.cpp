@@ -64,6 +64,7 @@ TEST_F(KdmUpekTest, LeavesOutAScannerThatDoesNotOpen) {
   KInt32 count;
   K_OK(KDeviceManagerGetDeviceCount(manager, &count));
   EXPECT_EQ(count, 0);
+  K_OK(manager.Release());  // and with it the thread that refreshes
   EXPECT_GT(scanner.CallsOf("ABSOpen"), 0);
   EXPECT_EQ(scanner.CallsOf("ABSOpen"), scanner.CallsOf("ABSClose"));
 }
