@@ -5,7 +5,8 @@
 //   K_TRY(KScannerFamiliesPlug(manager, u"Upek"));                  (devices/modules/KScannerFamilies.h)
 //   K_TRY(KDeviceManagerGetDevices(manager, &arhDevices, &count));
 //
-// Modules are there once in a program, and so is their manager.
+// Modules are there once in a program, and so is their manager. Who listens to a capture neither plugs nor
+// refreshes: that may be waiting for the capture's end.
 
 #pragma once
 

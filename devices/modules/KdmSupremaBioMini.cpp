@@ -88,12 +88,9 @@ KResult BioMiniDevice::Describe() {
 // The library doesn't say when a finger is good: the host looks at the frames, unless the caller has said
 // that it won't.
 KResult BioMiniDevice::Begin(KdmCapture& capture) {
-  const HKBiometric hSample = capture.request.hBiometric;
-  KInt32 detects, threshold;
-  K_TRY(KCaptureSettingGet(hSample, u"Fingers.PerformDetection", true, &detects));
-  K_TRY(KCaptureSettingGet(hSample, u"Fingers.DetectionNormalizationThresholdHigh", 3, &threshold));
-  K_TRY(KCaptureSettingSet(hSample, u"Fingers.PerformDetection", detects));
-  K_TRY(KCaptureSettingSet(hSample, u"Fingers.DetectionNormalizationThresholdHigh", threshold));
+  KInt32 detects;
+  K_TRY(KCaptureSettingGet(capture.request.hBiometric, u"Fingers.PerformDetection", true, &detects));
+  K_TRY(KCaptureSettingSet(capture.request.hBiometric, u"Fingers.PerformDetection", detects));
   const UfsFrameProc takeFrame = [](UfsHandle, KInt32, const std::uint8_t* pPixels, KInt32 width,
                                     KInt32 height, KInt32 resolution, void* pDevice) {
     const KErrorAside before;

@@ -27,17 +27,22 @@ KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KS
 
 KResult KdmCapture::Show(HKImage hFrame, KBiometricStatus* pStatus) {
   const std::lock_guard guard(showing);
+  if (!KBiometricStatusIsFinal(finalStatus)) image = hFrame;
+  return Show(pStatus);
+}
+
+KResult KdmCapture::Show(KBiometricStatus* pStatus) {
   if (KBiometricStatusIsFinal(finalStatus)) {  // it comes too late
     *pStatus = finalStatus;
     return 0;
   }
-  image = hFrame;
+  const HKImage hFrame = image;
   shownHere = this;
   const KResult result =
       request.pPreview(&device, request.hBiometric, &hFrame, 1, pStatus, request.pPreviewParam);
   shownHere = nullptr;
   if (result < 0 || !KBiometricStatusIsFinal(*pStatus)) return result;
-  const std::lock_guard stateGuard(lock);
+  const std::lock_guard guard(lock);
   finalStatus = *pStatus;
   changed.notify_all();
   return result;
@@ -68,19 +73,17 @@ KResult KdmCapture::Run(HKImage* phImage, KBiometricStatus* pStatus) {
 }
 
 KResult KdmCapture::TakeFrame() {
-  KBiometricStatus status = KBiometricStatus::None;
-  if (isCanceled) {
-    status = KBiometricStatus::Canceled;
-    if (module.family.hidesCancel) {
-      finalStatus = status;
-      return 0;
-    }
-  } else {
+  KBiometricStatus status = KBiometricStatus::Canceled;
+  if (!isCanceled) {
+    status = KBiometricStatus::None;
     K_TRY(CheckConnection());
     const KResult result = device.Grab(*this, &status);
     if (result < 0 || result == kdmNothingNew) return result;
   }
-  return Show(KRef<KImage>(image), &status);
+  const std::lock_guard guard(showing);
+  if (status != KBiometricStatus::Canceled || !module.family.hidesCancel) return Show(&status);
+  finalStatus = status;
+  return 0;
 }
 
 // Some libraries go on without a scanner as if no finger came.

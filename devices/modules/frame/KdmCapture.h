@@ -47,13 +47,14 @@ class KdmCapture {
 
  private:
   KResult TakeFrame();
+  KResult Show(KBiometricStatus* pStatus);  // the image, while `showing` is held
   KResult CheckConnection();
 
   KdmModuleState& module;
   KdmDevice& device;
   KInt64 connectionChecked = 0;
 
-  std::mutex showing;     // held while the host looks at a frame
+  std::mutex showing;     // held while the host looks at a frame, and the image changes
   std::mutex cancelling;  // held while the library is told to stop
   bool isWorking = true;  // under it: the library can be told
 

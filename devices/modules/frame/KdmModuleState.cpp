@@ -32,6 +32,14 @@ KResult KdmModuleState::CheckPlugged() const {
   return isPlugged ? KResult(0) : Report(keInvalidOperation, u" is not plugged");
 }
 
+void KdmModuleState::Suppress(KResult result, const KWChar* what) const {
+  KRef<KError> error;
+  if (KErrorGetForCode(result, error.Out()) >= 0)
+    (void)KTraceSourceTraceEvent(traceSource, KTraceEventType::Warning, 0,
+                                 what + std::u16string(KStringViewW(error->message)));
+  KErrorSuppressed(result);
+}
+
 template <class Use>
 KResult KdmModuleState::UseDevice(HKdmDevice hDevice, Use use) {
   if (!isInitialized) return Report(keInvalidOperation, u" is not initialized");
@@ -142,7 +150,7 @@ KResult KdmModuleState::RefreshDevices() {
     if (!bindings && !hasLoadingFailed) {
       const KErrorAside before;
       if (const KResult loaded = Load(); loaded < 0) {
-        KErrorSuppressed(loaded);
+        Suppress(loaded, u"The library can't be used: ");
         hasLoadingFailed = true;
       }
     }
@@ -178,7 +186,7 @@ KResult KdmModuleState::Add(const std::shared_ptr<KdmDevice>& device, KdmDevices
   if (family.leavesOutBroken) {
     const KErrorAside before;
     result = Open(*device);
-    if (result < 0) KErrorSuppressed(result);
+    if (result < 0) Suppress(result, u"A scanner is left out: ");
   } else {
     result = Open(*device);
   }

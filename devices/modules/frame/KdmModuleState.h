@@ -103,6 +103,7 @@ struct KdmModuleState {
  private:
   KResult Report(KInt32 code, const KWChar* what) const;  // "KdmUpek is not plugged"
   KResult CheckPlugged() const;
+  void Suppress(KResult result, const KWChar* what) const;  // who looks for the reason finds it in the trace
   template <class Use>
   KResult UseDevice(HKdmDevice hDevice, Use use);
   KResult Load();
