@@ -34,9 +34,11 @@ KResult KdmModuleState::CheckPlugged() const {
 
 void KdmModuleState::Suppress(KResult result, const KWChar* what) const {
   KRef<KError> error;
-  if (KErrorGetForCode(result, error.Out()) >= 0)
+  if (KErrorGetForCode(result, error.Out()) >= 0) {
     (void)KTraceSourceTraceEvent(traceSource, KTraceEventType::Warning, 0,
                                  what + std::u16string(KStringViewW(error->message)));
+    (void)KErrorSetLastObject(error, kefNoCallStack);  // it was taken
+  }
   KErrorSuppressed(result);
 }
 
