@@ -1,6 +1,7 @@
 #include "standards/ansinist/ANBinaryRecord.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "core/base/KIntegerText.h"
 
@@ -92,6 +93,16 @@ KResult ANBinaryRecord::MakeFields() {
   return 0;
 }
 
+KResult ANBinaryRecord::TakeFields() {
+  for (const ANHeadValue& place : Layout().values) {
+    KInt32 value;
+    const HANField hField = Find(place.fieldNumber);
+    if (hField && ANReadNumber(KStringViewA(hField->Items()[0]), &value))
+      StoreValue(place.fieldNumber, value);
+  }
+  return 0;
+}
+
 // ---- Reading ----
 
 KResult ANBinaryRecord::ReadBytes(HKBuffer hBytes, KUInt32 readFlags) {
@@ -110,6 +121,40 @@ KResult ANBinaryRecord::ReadBytes(HKBuffer hBytes, KUInt32 readFlags) {
   if (validationLevel != ANValidationLevel::Standard) return 0;
   if (readFlags & AN_NON_STRICT_READ) K_TRY(Mend());
   return MakeFields();
+}
+
+static KResult Join(const ANBinaryRecord& record, HKBuffer hData, HKBuffer* phBytes) {
+  const auto head = record.head.Span(), data = KBufferBytes(hData);
+  K_TRY(KBufferCreate(head.size() + data.size(), phBytes));
+  std::ranges::copy(data, std::ranges::copy(head, KBufferBytes(*phBytes).begin()).out);
+  return 0;
+}
+KResult ANBinaryRecord::ReadTexts(HKBuffer hData, KUInt32 readFlags) {
+  std::vector<KInt32> missing;
+  for (const ANHeadValue& place : Layout().values)
+    if (!Find(place.fieldNumber)) missing.push_back(place.fieldNumber);
+  KRef<KBuffer> bytes;
+  K_TRY(TakeFields());
+  K_TRY(fields.Leave(2, fields.count - 2));
+  K_TRY(Join(*this, hData, bytes.Out()));
+  K_TRY(ReadBytes(bytes, readFlags));
+  for (const KInt32 number : missing) {  // the check will tell
+    KInt32 index;
+    K_TRY(ANRecordGetFieldIndexByNumber(this, number, &index));
+    if (index >= 0) K_TRY(ANRecordRemoveFieldInternal(this, index));
+  }
+  return 0;
+}
+KResult ANBinaryRecord::GetWithFields(HANRecord* phRecord) {
+  if (validationLevel == ANValidationLevel::Standard || Layout().values.empty())
+    return KCopyOut(KRef<ANRecord>(this), phRecord);
+  KRef<ANRecord> copy;
+  KRef<KBuffer> bytes;
+  K_TRY(ANRecordCreate(recordType, version, -1, ANValidationLevel::Standard, false, 0, copy.Out()));
+  K_TRY(Join(*this, data, bytes.Out()));
+  K_TRY(static_cast<HANBinaryRecord>(&*copy)->ReadBytes(bytes, 0));
+  *phRecord = copy.Detach();
+  return 0;
 }
 
 KResult ANBinaryRecord::CheckConsistency(const ANCheck& check) {

@@ -28,12 +28,15 @@ struct ANBinaryRecord : ANRecord {
   KResult CopyContent(const ANRecord& source) override;
   KResult CheckConsistency(const ANCheck& check) override;
   KResult ReadBytes(HKBuffer hBytes, KUInt32 readFlags);  // of a file, behind the IDC
+  KResult ReadTexts(HKBuffer hData, KUInt32 readFlags);   // of fields, which XML has in place of a head
+  KResult GetWithFields(HANRecord* phRecord);             // itself, or at level Minimal a copy
 
  protected:
   virtual const ANHeadLayout& Layout() const;
   virtual KSizeType GetHeadSize(std::span<const KUInt8>) const { return KSizeType(Layout().size); }
   virtual KResult Mend() { return 0; }  // after lenient reading
   virtual KResult MakeFields();
+  virtual KResult TakeFields();  // the other way round
   virtual KResult CheckData(const ANCheck&) { return 0; }
 
   KResult Resize(KInt32 growth);  // after the head has grown

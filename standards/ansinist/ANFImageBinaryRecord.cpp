@@ -108,6 +108,13 @@ KResult ANFImageBinaryRecord::MakeFields() {
   K_TRY(ANImageBinaryRecord::MakeFields());
   return PutField(fgpField, Positions());
 }
+KResult ANFImageBinaryRecord::TakeFields() {
+  K_TRY(ANImageBinaryRecord::TakeFields());
+  const HANField hField = Find(fgpField);
+  for (KInt32 i = 0; hField && i < std::min(hField->subFields.count, maxPositionCount); i++)
+    (void)ANReadNumber(KStringViewA(hField->subFields[i]->items[0]), &head[positionsOffset + i]);
+  return 0;
+}
 KResult ANFImageBinaryRecord::Mend() {
   return !IsGrayscale() && Value(compressionField) == 0 ? MendLineLength() : KResult(0);
 }

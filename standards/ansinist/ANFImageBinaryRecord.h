@@ -32,6 +32,7 @@ struct ANFImageBinaryRecord : ANImageBinaryRecord {
   const ANHeadLayout& Layout() const override;
   KResult Mend() override;
   KResult MakeFields() override;
+  KResult TakeFields() override;
   KResult CheckData(const ANCheck& check) override;
 
  private:

@@ -20,6 +20,7 @@ KResult OnOnlySubField(HANField hField, KResult (*operation)(HANSubField, P...),
 constexpr KMember properties[] = {
     KPropertyOf<ANFieldGetNumber>(u"Number"),
     KPropertyOf<ANFieldGetHeader>(u"Header"),
+    KPropertyOf<ANFieldGetName>(u"Name"),
     KPropertyOf<ANFieldGetValue, ANFieldSetValue>(u"Value"),
 };
 constexpr KCollectionMember collections[] = {
@@ -76,6 +77,7 @@ KResult ANFieldCreate(KInt32 number, const KText& header, const KText& value, HA
 
 KResult ANFieldGetNumber(HANField hField, KInt32* pValue) { K_GET(hField, number, pValue); }
 KResult ANFieldGetHeader(HANField hField, HKString* phValue) { K_GET(hField, header, phValue); }
+KResult ANFieldGetName(HANField hField, HKString* phValue) { K_GET(hField, name, phValue); }
 KResult ANFieldGetValue(HANField hField, HKString* phValue) {
   K_NOT_NULL(hField);
   K_NOT_NULL(phValue);

@@ -18,6 +18,7 @@ struct ANField final : KObject {
   KWeakReference owner;  // the record
   KInt32 number = 0;
   KRef<KString> header;  // what stands before the colon: "14.022"
+  KRef<KString> name;    // of the element that it was in XML, if it is the users' own
   BdifChildren<ANSubField> subFields;
 
   ANTexts& Items() const { return subFields[0]->items; }  // of the first subfield
@@ -34,6 +35,7 @@ KResult ANFieldCreate(KInt32 number, const KText& header, const KText& value, HA
 
 KResult ANFieldGetNumber(HANField hField, KInt32* pValue);
 KResult ANFieldGetHeader(HANField hField, HKString* phValue);
+KResult ANFieldGetName(HANField hField, HKString* phValue);
 KResult ANFieldGetValue(HANField hField, HKString* phValue);  // the only item of all; NULL: there are more
 
 KResult ANFieldGetSubFieldCount(HANField hField, KInt32* pValue);

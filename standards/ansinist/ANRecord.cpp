@@ -134,10 +134,13 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
     K_TRY(KCreate(fieldCopy.Out()));
     fieldCopy->number = field->number;
     fieldCopy->header = field->header;
+    fieldCopy->name = field->name;
     for (const KRef<ANSubField>& subField : field->subFields) {
       KRef<ANSubField> subFieldCopy;
       K_TRY(KCreate(subFieldCopy.Out()));
       K_TRY(subFieldCopy->items.CopyFrom(subField->items));
+      K_TRY(subFieldCopy->itemTypes.CopyFrom(subField->itemTypes));
+      subFieldCopy->name = subField->name;
       K_TRY(ANFieldInsertSubFieldCore(fieldCopy, fieldCopy->subFields.count, subFieldCopy));
     }
     K_TRY(ANRecordJoinField(copy, copy->fields.count, fieldCopy));

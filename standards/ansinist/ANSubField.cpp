@@ -28,7 +28,8 @@ KResult CheckItem(const KText& value) {  // a separator would make other items o
              : KResult(0);
 }
 
-constexpr KMember properties[] = {KPropertyOf<ANSubFieldGetValue, ANSubFieldSetValue>(u"Value")};
+constexpr KMember properties[] = {KPropertyOf<ANSubFieldGetValue, ANSubFieldSetValue>(u"Value"),
+                                  KPropertyOf<ANSubFieldGetName>(u"Name")};
 constexpr KCollectionMember collections[] = {
     KCollectionOf<ANSubFieldGetItemCount, ANSubFieldGetItemN, ANSubFieldGetItemCapacity,
                   ANSubFieldSetItemCapacity, KCollectionPut<ANSubFieldSetItemN, ANSubField, HKString>,
@@ -77,6 +78,7 @@ KResult ANSubFieldSetItemCapacity(HANSubField hSubField, KInt32 value) {
   K_NOT_NULL(hSubField);
   return KListSetCapacity(&hSubField->items, value);
 }
+KResult ANSubFieldGetName(HANSubField hSubField, HKString* phValue) { K_GET(hSubField, name, phValue); }
 KResult ANSubFieldGetValue(HANSubField hSubField, HKString* phValue) {
   K_NOT_NULL(hSubField);
   K_NOT_NULL(phValue);
@@ -134,6 +136,7 @@ KResult ANSubFieldInsertItemCore(HANSubField hSubField, KInt32 index, const KTex
   KRef<KString> item;
   K_TRY(KStringGet(value, item.Out()));
   K_TRY(KListEnsureFree(&hSubField->items, 1));
+  if (hSubField->itemTypes.count) K_TRY(hSubField->itemTypes.Insert(index, {}));
   K_TRY(Grow(*hSubField, LengthOf(item)));
   return hSubField->items.Insert(index, item);
 }
@@ -159,5 +162,6 @@ KResult ANSubFieldRemoveItemRangeCore(HANSubField hSubField, KInt32 index, KInt3
   KInt64 length = 0;
   for (KInt32 i = index; i < index + count; i++) length += LengthOf(items[i]);
   K_TRY(Grow(*hSubField, -length));
+  if (hSubField->itemTypes.count) K_TRY(KListRemoveRange(&hSubField->itemTypes, index, count));
   return KListRemoveRange(&items, index, count);
 }

@@ -8,6 +8,8 @@
 struct ANSubField final : KObject {
   KWeakReference owner;  // the field
   ANTexts items;
+  KRef<KString> name;  // of its element in XML, if it is the users' own
+  ANTexts itemTypes;   // and of those around each item within; or none at all
 
   KInt64 Length() const;  // as it is written, with the separators
   KResult GetOwner(HKObject* phOwner) override;
@@ -21,6 +23,7 @@ KResult ANSubFieldGetItemCount(HANSubField hSubField, KInt32* pValue);
 KResult ANSubFieldGetItemN(HANSubField hSubField, KInt32 index, HKString* phValue);
 KResult ANSubFieldGetItemCapacity(HANSubField hSubField, KInt32* pValue);
 KResult ANSubFieldSetItemCapacity(HANSubField hSubField, KInt32 value);
+KResult ANSubFieldGetName(HANSubField hSubField, HKString* phValue);
 KResult ANSubFieldGetValue(HANSubField hSubField, HKString* phValue);  // the only item; NULL: there are more
 
 // What the record keeps up itself is refused.

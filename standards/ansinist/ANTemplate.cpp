@@ -6,6 +6,7 @@
 #include "core/services/streams/KMemoryStream.h"
 #include "standards/ansinist/ANCheck.h"
 #include "standards/ansinist/ANContent.h"
+#include "standards/ansinist/ANNiemXml.h"
 #include "standards/ansinist/ANTemplateRules.h"
 #include "standards/ansinist/ANTraditional.h"
 #include "standards/ansinist/ANType1Record.h"
@@ -42,6 +43,8 @@ KResult CheckOwner(HANTemplate hTemplate, const ANRecord& record) {
   return 0;
 }
 
+constexpr KMember pairFields[] = {KFieldOf<&ANStringValuesPair::value1>(u"Value1"),
+                                  KFieldOf<&ANStringValuesPair::value2>(u"Value2")};
 constexpr KMember properties[] = {
     KPropertyOf<ANTemplateGetValidationLevel>(u"ValidationLevel"),
     KPropertyOf<ANTemplateGetIsValidated>(u"IsValidated"),
@@ -57,6 +60,7 @@ constexpr KMethod constructors[] = {KMethodOf<ANTemplateCreate>(u"ANTemplateCrea
 }  // namespace
 
 K_ENUM_TYPE(ANEncodingType)
+K_STRUCT_TYPE(ANStringValuesPair, .fields = pairFields)
 K_OBJECT_TYPE(ANTemplate, KObject, .constructors = constructors, .properties = properties,
               .collections = collections)
 
@@ -73,6 +77,7 @@ KResult ANTemplate::Clone(HKObject* phClone) {
     K_TRY(ANRecordCopyForTemplate(clone, record, 0, copy.Out()));
     K_TRY(ANTemplateAddRecord(clone, copy, false));
   }
+  K_TRY(clone->namespaces.CopyFrom(namespaces));
   *phClone = clone.Detach();
   return 0;
 }
@@ -101,8 +106,12 @@ KResult ANTemplateCreateEx(KVersion version, ANValidationLevel validationLevel, 
 KResult ANTemplateCreateFromStream(HKStream hStream, ANValidationLevel validationLevel,
                                    ANEncodingType encodingType, KUInt32 flags, HANTemplate* phTemplate) {
   K_VALID_ENUM(encodingType);
-  if (encodingType == ANEncodingType::NiemXml) return KErrorReportW(keNotImplemented);
-  return ANTemplateReadTraditional(hStream, validationLevel, flags, phTemplate);
+  K_VALID(KEnumIsValid(validationLevel), validationLevel);
+  K_NOT_NULL(phTemplate);
+  if (flags & AN_COLLECT_CONFORMANCE_RESULTS && flags & AN_NON_STRICT_READ)
+    return KErrorReportW(keFormat, u"Error list is not supported with non-strict read");
+  const auto read = encodingType == ANEncodingType::NiemXml ? ANTemplateReadXml : ANTemplateReadTraditional;
+  return read(hStream, validationLevel, flags, phTemplate);
 }
 KResult ANTemplateCreateFromMemory(HKBuffer hBuffer, ANValidationLevel validationLevel,
                                    ANEncodingType encodingType, KUInt32 flags, KSizeType* pSize,
@@ -276,5 +285,16 @@ KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean u
   if (updateCnt && index == 0) K_TRY(ANContentRewrite(hTemplate));
   hTemplate->isValidated = false;
   if (pIndex) *pIndex = index;
+  return 0;
+}
+
+KResult ANTemplateAddNamespace(HANTemplate hTemplate, const KText& value1, const KText& value2,
+                               KInt32* pIndex) {
+  K_NOT_NULL(hTemplate);
+  ANStringValuesPair pair;
+  K_TRY(KStringGet(value1, pair.value1.Out()));
+  K_TRY(KStringGet(value2, pair.value2.Out()));
+  K_TRY(hTemplate->namespaces.Add(pair));
+  if (pIndex) *pIndex = hTemplate->namespaces.count - 1;
   return 0;
 }

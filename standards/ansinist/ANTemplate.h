@@ -12,11 +12,18 @@
 
 K_ENUM(ANEncodingType, "ANET", Traditional = 0, NiemXml = 1);
 
+struct ANStringValuesPair {
+  KRef<KString> value1, value2;
+  bool operator==(const ANStringValuesPair&) const = default;
+};
+K_DECLARE_TYPE(ANStringValuesPair);
+
 struct ANTemplate final : KObject {
   ANValidationLevel validationLevel = ANValidationLevel::Minimal;
   KVersion version;
   KBoolean isValidated = false;
   BdifChildren<ANRecord> records;
+  KListOf<ANStringValuesPair> namespaces;  // that the XML document declared: prefixes and schemas
 
   KResult Close() override;
   KResult Clone(HKObject* phClone) override;
@@ -58,3 +65,6 @@ KResult ANTemplateGetMaxIdc(HANTemplate hTemplate, KInt32* pValue);
 // the contents, which they have read, as they are, and pass the transaction's flags on to the record.
 KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean updateCnt = true,
                             KBoolean inheritFlags = true, KInt32* pIndex = nullptr);
+
+KResult ANTemplateAddNamespace(HANTemplate hTemplate, const KText& value1, const KText& value2,
+                               KInt32* pIndex = nullptr);

@@ -4,7 +4,7 @@
 #include <map>
 #include <vector>
 
-#include "standards/ansinist/ANCheck.h"
+#include "standards/ansinist/ANCharacters.h"
 
 namespace {
 
@@ -124,7 +124,8 @@ KResult ANTemplateCheckRecords(HANTemplate hTemplate, KUInt32 flags) {
   return rules.CheckTexts();
 }
 
-KResult ANTemplateRaiseVersion(HANTemplate hTemplate) {
+// In lenient reading the version gives way to what the file contains. Fields that no version has are removed.
+static KResult RaiseVersion(HANTemplate hTemplate) {
   KVersion needed = hTemplate->version;
   for (const KRef<ANRecord>& record : hTemplate->records) {
     if (record->validationLevel != ANValidationLevel::Standard) continue;
@@ -140,5 +141,15 @@ KResult ANTemplateRaiseVersion(HANTemplate hTemplate) {
   };
   if (needed > hTemplate->version && std::ranges::all_of(hTemplate->records, canHave))
     K_TRY(ANTemplateChangeVersion(hTemplate, needed));
+  return 0;
+}
+
+KResult ANTemplateFinishReading(HANTemplate hTemplate, KUInt32 flags) {
+  if (flags & AN_DETECT_UTF8) K_TRY(ANTemplateAddUtf8Charset(hTemplate));
+  if (hTemplate->validationLevel == ANValidationLevel::Standard) {
+    if (flags & AN_NON_STRICT_READ) K_TRY(RaiseVersion(hTemplate));
+    return ANTemplateValidate(hTemplate, flags, true);
+  }
+  for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(ANCheckCharacters({record, flags}));
   return 0;
 }

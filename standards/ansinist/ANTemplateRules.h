@@ -6,5 +6,4 @@
 
 KResult ANTemplateCheckRecords(HANTemplate hTemplate, KUInt32 flags);  // by their fields
 
-// In lenient reading the version gives way to what the file contains. Fields that no version has are removed.
-KResult ANTemplateRaiseVersion(HANTemplate hTemplate);
+KResult ANTemplateFinishReading(HANTemplate hTemplate, KUInt32 flags);  // in any encoding

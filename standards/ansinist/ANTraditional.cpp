@@ -6,7 +6,6 @@
 #include "core/services/streams/KBinaryReader.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "standards/ansinist/ANBinaryRecord.h"
-#include "standards/ansinist/ANCharacters.h"
 #include "standards/ansinist/ANContent.h"
 #include "standards/ansinist/ANTemplateRules.h"
 
@@ -332,13 +331,7 @@ KResult TransactionReader::Read() {
   if (!hContent || hContent->subFields.count != hTemplate->records.count) K_TRY(ANContentRewrite(hTemplate));
   if (isStopped) return 0;
   K_TRY(CheckEnd());
-  if (flags & AN_DETECT_UTF8) K_TRY(ANTemplateAddUtf8Charset(hTemplate));
-  if (hTemplate->validationLevel == ANValidationLevel::Standard) {
-    if (flags & AN_NON_STRICT_READ) K_TRY(ANTemplateRaiseVersion(hTemplate));
-    return ANTemplateValidate(hTemplate, flags, true);
-  }
-  for (const KRef<ANRecord>& record : hTemplate->records) K_TRY(ANCheckCharacters({record, flags}));
-  return 0;
+  return ANTemplateFinishReading(hTemplate, flags);
 }
 
 KResult TransactionReader::RaiseVersion(const KListOf<ANContentEntry>& entries) {  // to one that has them all
@@ -411,10 +404,6 @@ KResult WriteTagged(const ANRecord& record, HKStream hStream) {
 
 KResult ANTemplateReadTraditional(HKStream hStream, ANValidationLevel validationLevel, KUInt32 flags,
                                   HANTemplate* phTemplate) {
-  K_VALID(KEnumIsValid(validationLevel), validationLevel);
-  K_NOT_NULL(phTemplate);
-  if (flags & AN_COLLECT_CONFORMANCE_RESULTS && flags & AN_NON_STRICT_READ)
-    return KErrorReportW(keFormat, u"Error list is not supported with non-strict read");
   KRef<KBinaryReader> reader;
   KRef<ANTemplate> read;
   K_TRY(KBinaryReaderCreate(hStream, KByteOrder::BigEndian, reader.Out()));

@@ -99,6 +99,18 @@ KResult ANType8Record::MakeFields() {
   for (KInt32 i = 0; i < VectorCount(); i++) K_TRY(MirrorVector(i, Vector(i)));
   return 0;
 }
+KResult ANType8Record::TakeFields() {
+  K_TRY(ANImageBinaryRecord::TakeFields());
+  const HANField hField = Find(anDataField);
+  for (KInt32 i = 0; hField && i < hField->subFields.count; i++) {
+    ANPenVector vector;
+    KUInt8 bytes[vectorSize];
+    vectorLayout.Read(hField->subFields[i]->items, &vector);
+    Store(vector, bytes);
+    K_TRY(KListInsertValues(&head, head.count, bytes, vectorSize));
+  }
+  return 0;
+}
 
 KResult ANType8Record::InsertVector(KInt32 index, const ANPenVector& vector) {
   if (size + vectorSize > K_INT_MAX) return KErrorReportW(keOverflow);

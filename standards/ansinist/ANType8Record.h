@@ -33,6 +33,7 @@ struct ANType8Record final : ANImageBinaryRecord {
   KSizeType GetHeadSize(std::span<const KUInt8> bytes) const override;
   KResult Mend() override;
   KResult MakeFields() override;
+  KResult TakeFields() override;
   KResult CheckData(const ANCheck& check) override;
 
  private:

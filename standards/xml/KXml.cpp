@@ -1,8 +1,10 @@
 #include "standards/xml/KXml.h"
 
+#include <algorithm>
 #include <pugixml.hpp>
 #include <sstream>
 
+#include "core/base/KCharacters.h"
 #include "core/base/KFormat.h"
 #include "core/object/KError.h"
 
@@ -12,6 +14,11 @@ static KXmlElement ElementFrom(pugi::xml_node node) {  // the first one from her
 }
 
 const char* KXmlElement::Name() const { return pugi::xml_node(node).name(); }
+bool KXmlElement::IsNamed(std::string_view name) const { return KXmlAreAlike(Name(), name); }
+bool KXmlAreAlike(std::string_view a, std::string_view b) {
+  const auto lower = [](char c) { return KWCharToLower(KUInt8(c)); };
+  return std::ranges::equal(a, b, {}, lower, lower);
+}
 
 std::string KXmlElement::Text() const {
   std::string text;

@@ -9,6 +9,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "core/base/KResult.h"
 #include "core/base/KTypes.h"
@@ -19,6 +20,8 @@ struct xml_node_struct;
 class xml_document;
 }  // namespace pugi
 
+bool KXmlAreAlike(std::string_view a, std::string_view b);  // but for the case of their letters
+
 class KXmlElement {  // a place in a document, valid as long as it; may be none
  public:
   KXmlElement() = default;
@@ -27,7 +30,8 @@ class KXmlElement {  // a place in a document, valid as long as it; may be none
   bool operator==(const KXmlElement&) const = default;
 
   const char* Name() const;
-  std::string Text() const;  // its own, without that of the elements inside
+  bool IsNamed(std::string_view name) const;  // or nearly so
+  std::string Text() const;                   // its own, without that of the elements inside
   KXmlElement Parent() const;
   KXmlElement FirstChild() const;
   KXmlElement Child(const char* name) const;

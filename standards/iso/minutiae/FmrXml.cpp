@@ -17,11 +17,6 @@ namespace {
 KResult Refuse(const KWChar* message) { return KErrorReportW(keFormat, message); }
 KResult Require(bool isValid, const KWChar* message) { return isValid ? KResult(0) : Refuse(message); }
 
-bool AreAlike(std::string_view a, std::string_view b) {  // but for their case
-  const auto lower = [](char c) { return KWCharToLower(KUInt8(c)); };
-  return std::ranges::equal(a, b, {}, lower, lower);
-}
-bool IsNamed(KXmlElement element, std::string_view name) { return AreAlike(element.Name(), name); }
 bool IsExactly(KXmlElement element, std::string_view name) { return element.Name() == name; }
 
 struct Reading {  // of a representation
@@ -140,7 +135,7 @@ KResult ReadResolution(Reading& reading, KXmlElement element) {
                    u"Unable to parse SpatialSamplingRateType's element SamplesPerUnit's value in ISO XML "
                    u"file"));
   const std::string name = unit ? unit.Text() : "";
-  const bool isInch = AreAlike(name, "Inch"), isCentimeter = AreAlike(name, "Cm");
+  const bool isInch = KXmlAreAlike(name, "Inch"), isCentimeter = KXmlAreAlike(name, "Cm");
   K_TRY(Require(isInch || isCentimeter,
                 u"RegistryIDType's element UnitDimension's value is invalid in ISO XML file"));
   reading.view.*resolution = isInch ? KUInt16(KSingle(value) / 2.54f + 0.5f) : value;
@@ -387,7 +382,7 @@ template <const Slots& slots>
 KResult RefuseLoose(Reading& reading, KXmlElement element) {
   constexpr bool isFour = &slots == &four;
   if (reading.flags & FMRFV_SKIP_RIDGE_COUNTS) return 0;
-  if (IsNamed(element, "fmr:CenterMinutiaIndex"))
+  if (element.IsNamed("fmr:CenterMinutiaIndex"))
     return Refuse(isFour
                       ? u"FourNeighborRidgeCountList element must be before CenterMinutiaIndex element in "
                         u"ISO XML file"
@@ -581,7 +576,7 @@ KResult CheckItems(KXmlElement element, std::span<const char* const> items) {
   KSizeType childCount = 0, current = 0;
   for (KXmlElement child = element.FirstChild(); child; child = child.Next()) childCount++;
   for (KXmlElement child = element.FirstChild(); child; child = child.Next()) {
-    while (current < items.size() && !IsNamed(child, items[current])) {
+    while (current < items.size() && !child.IsNamed(items[current])) {
       K_TRY(
           Require(childCount != items.size(), u"Element's name for item is not as expected in ISO XML file"));
       current++;
@@ -599,7 +594,7 @@ KResult ReadChildren(Reading& reading, KXmlElement element, std::span<const Row>
                          u"Expected complex element does not contain other elements in ISO XML file");
   auto row = rows.begin();
   for (; child; child = child.Next()) {
-    row = std::find_if(row, rows.end(), [=](const Row& r) { return IsNamed(child, r.name); });
+    row = std::find_if(row, rows.end(), [=](const Row& r) { return child.IsNamed(r.name); });
     if (row == rows.end())
       return KErrorReportW(keArgumentFormat, reading.isPastAll
                                                  ? u"The last element expected"
@@ -618,12 +613,12 @@ KResult ReadChildren(Reading& reading, KXmlElement element, std::span<const Row>
 
 KResult CheckVersion(KXmlElement version) {
   const KXmlElement major = version.FirstChild(), minor = major.Next();
-  K_TRY(Require(IsNamed(major, "cmn:Major"),
+  K_TRY(Require(major.IsNamed("cmn:Major"),
                 u"Version Major element is not found as expected in record in the ISO XML file"));
   const std::string tensAndUnits = major.Text();
   K_TRY(Require(tensAndUnits.size() == 1 || tensAndUnits.size() == 2,
                 u"Major Version element's length is not valid in record in the ISO XML file"));
-  K_TRY(Require(IsNamed(minor, "cmn:Minor"),
+  K_TRY(Require(minor.IsNamed("cmn:Minor"),
                 u"Version Minor element is not found as expected in record in the ISO XML file"));
   const std::string rest = minor.Text();
   K_TRY(Require(rest.size() == 1,
@@ -641,7 +636,7 @@ KResult ReadRepresentations(KXmlElement list, KUInt32 flags, HFMRecord hRecord) 
   KInt32 indexInFinger = 0;
   BdifFPPosition previousPosition = BdifFPPosition::Unknown;
   for (KXmlElement element = list.FirstChild(); element; element = element.Next()) {
-    K_TRY(Require(IsNamed(element, "fmr:Representation"),
+    K_TRY(Require(element.IsNamed("fmr:Representation"),
                   u"Representation element is not found as expected in record in the ISO XML file"));
     KRef<FmrFingerView> view;
     K_TRY(FmrFingerViewReadFromXml(hRecord, element, flags, view.Out()));
@@ -666,15 +661,15 @@ KResult FMRecordReadFromXml(const void* pBuffer, KSizeType bufferSize, BdifStand
   K_TRY(document.Parse(pBuffer, bufferSize));
   const KXmlElement root = document.Root(), version = root.FirstChild();
   K_TRY(Require(bool(root), u"Failed to parse ISO XML file"));
-  K_TRY(Require(IsNamed(root, "fmr:FingerMinutia"), u"ANSI/NIST XML file's header is not as expected"));
+  K_TRY(Require(root.IsNamed("fmr:FingerMinutia"), u"ANSI/NIST XML file's header is not as expected"));
   K_TRY(Require(bool(version), u"FingerMinutia element does NOT contain elements in the ISO XML file"));
-  K_TRY(Require(IsNamed(version, "fmr:Version"),
+  K_TRY(Require(version.IsNamed("fmr:Version"),
                 u"Version element is not found as expected in record in the ISO XML file"));
   K_TRY(CheckVersion(version));
   KRef<FMRecord> record;
   K_TRY(FMRecordCreateEx(BdifStandard::Iso, fmr30, flags, record.Out()));
   const KXmlElement list = version.Next();
-  K_TRY(Require(IsNamed(list, "fmr:RepresentationList"),
+  K_TRY(Require(list.IsNamed("fmr:RepresentationList"),
                 u"RepresentationList element is not found as expected in record in the ISO XML file"));
   K_TRY(ReadRepresentations(list, flags, record));
   *phRecord = record.Detach();

@@ -1,0 +1,278 @@
+#include "standards/ansinist/ANXml.h"
+
+#include <random>
+
+#include "standards/ansinist/ANXmlValues.h"
+#include "tests/standards/ansinist/ANTestBytes.h"
+
+namespace {
+
+KResult ReadXml(const std::string& text, KUInt32 flags, HANTemplate* phTemplate,
+                ANValidationLevel level = ANValidationLevel::Minimal) {
+  KRef<KBuffer> buffer;
+  K_TRY(KBufferCreate(text.size(), buffer.Out()));
+  K_TRY(KBufferCopyFrom(buffer, 0, text.data(), text.size()));
+  return ANTemplateCreateFromMemory(buffer, level, ANEncodingType::NiemXml, flags, nullptr, phTemplate);
+}
+
+std::string WriteXml(HANTemplate hTemplate) {  // a document of its records
+  KXmlDocument document;
+  KXmlElement root = document.SetRoot("itl:NISTBiometricInformationExchangePackage");
+  root.SetAttribute("xmlns:itl", "http://biometrics.nist.gov/standard/2011");
+  for (const KRef<ANRecord>& record : hTemplate->records)
+    EXPECT_PRED_FORMAT1(KTestSucceeded, ANRecordWriteXml(record, root));
+  return document.Save();
+}
+
+// A document with two records, whose parts can be other ones.
+std::string Document(const std::string& content = "<biom:ImageCommentText>hello</biom:ImageCommentText>",
+                     const std::string& version = "05", const std::string& idc = "0") {
+  return "<itl:NISTBiometricInformationExchangePackage xmlns:itl='http://biometrics.nist.gov/standard/2011'>"
+         "<itl:PackageInformationRecord><biom:RecordCategoryCode>1</"
+         "biom:RecordCategoryCode><biom:Transaction>"
+         "<biom:TransactionMajorVersionValue>" +
+         version +
+         "</biom:TransactionMajorVersionValue><biom:TransactionMinorVersionValue>1"
+         "</biom:TransactionMinorVersionValue><biom:TransactionContentSummary>"
+         "<biom:ContentFirstRecordCategoryCode>1</biom:ContentFirstRecordCategoryCode>"
+         "<biom:ContentRecordQuantity>1</biom:ContentRecordQuantity><biom:ContentRecordSummary>"
+         "<biom:ImageReferenceIdentification><nc:IdentificationID>0</nc:IdentificationID>"
+         "</biom:ImageReferenceIdentification><biom:RecordCategoryCode>14</biom:RecordCategoryCode>"
+         "</biom:ContentRecordSummary></biom:TransactionContentSummary></biom:Transaction>"
+         "</itl:PackageInformationRecord><itl:PackageFingerprintImageRecord>"
+         "<biom:RecordCategoryCode>14</biom:RecordCategoryCode><biom:ImageReferenceIdentification>"
+         "<nc:IdentificationID>" +
+         idc + "</nc:IdentificationID></biom:ImageReferenceIdentification><biom:FingerImpressionImage>" +
+         content +
+         "</biom:FingerImpressionImage></itl:PackageFingerprintImageRecord>"
+         "</itl:NISTBiometricInformationExchangePackage>";
+}
+
+// An element without others inside gets lost, comes twice, goes elsewhere or holds something else.
+void Damage(std::string& text, std::mt19937& random) {
+  const auto findLeaf = [&] {  // it begins where the last tag before an end tag does
+    for (;;) {
+      const std::size_t end = text.find("</", random() % text.size()), begin = text.rfind('<', end - 1);
+      if (end != text.npos && text[begin + 1] != '/') return std::pair(begin, text.find('>', end) + 1);
+    }
+  };
+  const auto [begin, end] = findLeaf();
+  std::string leaf = text.substr(begin, end - begin);
+  const auto kind = random() % 4;
+  if (kind != 1) text.erase(begin, leaf.size());
+  if (kind == 3)
+    leaf.replace(leaf.find('>') + 1, random() % 3, random() % 2 ? "-99999999999" : "<a>&#x1F;</a>");
+  if (kind != 0) text.insert(kind == 2 ? findLeaf().first : begin, leaf);
+}
+
+const std::vector<ANTestField> common = {
+    {902, "20240105102030Z/name/owner/what;20240105102031Z/name/owner/again"},
+    {904, "make//serial"},
+    {993, "agency"},
+    {995, "1/2;3/4"},
+    {996, "00FF"},
+    {997, "5/"},
+    {998, "20240105102030Z/54.5/1/2/-25/3/4/100/WGS84/33U/1/2/text/id/value"},
+    {999, std::string("\x1C\0\xFF", 3)}};
+
+struct Case {
+  KInt32 type;
+  std::string version;
+  std::vector<ANTestField> fields;
+  bool isWithCommon = false;
+};
+const Case cases[] = {
+    {13,
+     "0501",
+     {{3, "4"}, {13, "1;2"}, {14, "1/EJI;2/TIP"}, {15, "FV1/NA/1/2/3/4"}, {18, "IN/make//"}, {24, "1/2/3/4"}},
+     true},
+    {13, "0501", {{3, "12"}, {13, "21"}, {18, "///FD-258"}, {19, "RULER/10/MM/1/2/3/4/"}, {24, "21/2/3/4"}}},
+    {13, "0501", {{3, "32"}, {13, "60"}, {24, "60/2/3/4"}, {46, "D/1/1"}}},
+    {13, "0501", {{3, "28"}, {13, "18"}, {24, "18/2/3/4"}}},
+    {14,
+     "0500",
+     {{3, "0"},
+      {4, "source"},
+      {5, "20240105"},
+      {6, "10"},
+      {13, "13"},
+      {14, "1/EJI"},
+      {18, "9/XX"},
+      {21, "2/1/2/3/4"},
+      {22, "2/3"},
+      {23, "2/90/ABCD/1"},
+      {25, "2/3/0/1/2/3/4/5;3/0"},
+      {26, "1"},
+      {27, "Y"}},
+     true},
+    {14, "0502", {{3, "0"}, {46, "X"}, {47, "unit"}, {901, "1"}, {994, "file"}}},
+    {15,
+     "0502",
+     {{3, "10"}, {13, "21;22"}, {18, "21/UP"}, {21, "21/1/2/3/4"}, {24, "21/1/2/3"}, {31, "40"}},
+     true},
+};
+
+}  // namespace
+
+TEST(ANXmlTest, RecordsComeBackAsTheyWere) {
+  for (const Case& test : cases) {
+    SCOPED_TRACE("Type-" + std::to_string(test.type) + " " + test.fields[0].text);
+    std::vector<ANTestField> fields = {{2, "0"}};
+    fields.insert(fields.end(), test.fields.begin(), test.fields.end());
+    if (test.isWithCommon) fields.insert(fields.end(), common.begin(), common.end());
+    const std::string bytes = ANTestTransaction(test.type, fields, test.version);
+    KRef<ANTemplate> transaction, again;
+    K_OK(ANTestRead(bytes, 0, transaction.Out()));
+    K_OK(ReadXml(WriteXml(transaction), 0, again.Out()));
+    EXPECT_EQ(ANTestSaved(again), bytes);
+  }
+}
+
+TEST(ANXmlTest, TransactionsAreReadAndTold) {
+  KRef<ANTemplate> transaction;
+  K_OK(ReadXml(Document(), 0, transaction.Out()));
+  EXPECT_EQ(ANTestText(transaction->records[0], 2), "0501");
+  EXPECT_EQ(ANTestText(transaction->records[0], 3), "1/1;14/0");
+  EXPECT_EQ(ANTestText(transaction->records[1], 20), "hello");
+  ASSERT_EQ(transaction->namespaces.count, 1);
+  EXPECT_EQ(KTestText(transaction->namespaces[0].value1), "xmlns:itl");
+
+  const std::string whole = Document();
+  const auto with = [&](const std::string& old, const std::string& other) {
+    std::string text = whole;
+    return text.replace(text.find(old), old.size(), other);
+  };
+  std::string deep;
+  for (int i = 0; i < 32; i++) deep = "<a>" + deep + "</a>";
+  const std::pair<std::string, const char*> faults[] = {
+      {"<a", "-29 Failed to parse ANSI/NIST XML file"},
+      {Document(deep), "-29 Failed to parse ANSI/NIST XML file"},
+      {"<a/>", "-29 ANSI/NIST XML file's header is not as expected"},
+      {"<itl:nistBiometricInformationExchangePackage a='b'/>",
+       "-29 NISTBiometricInformationExchangePackage element does NOT contain elements in the ANSI/NIST XML "
+       "file"},
+      {with("/2011", "/2012"),
+       "-29 XML Namespace prefix or schema does not correspond to each other in the ANSI/NIST XML file"},
+      {Document("", "x"), "-29 Version has an invalid format in PackageInformationRecord element"},
+      {Document("", "9"), "-6 Not supported version of the ANSI/NIST XML file"},
+      {Document("", "05", "1"),
+       "-29 Transaction content (CNT) field in Type-1 record doesn't correspond to actual records in "
+       "ANSI/NIST XML "
+       "file"},
+      {Document("", "05", "x"), "-29 DImageReferenceIdentification element has invalid format"},
+      {with("<itl:PackageFingerprintImageRecord>",
+            "<itl:PackageDNARecord/><itl:PackageFingerprintImageRecord>"),
+       "-6 ANSI/NIST XML file contains NOT supported record"},
+      {with("Code>14</biom:RecordCategoryCode><biom:I", "Code>15</biom:RecordCategoryCode><biom:I"),
+       "-29 Record's element name and RecordCategoryCode value does not correspond to each other"},
+      {Document("<a/>"), "-29 Unknown element's name for field in record"},
+      {Document("<biom:SourceExternalFileReferenceText/>"),
+       "-29 Suitable field was not found for XML element"},
+      {Document("<nc:BinaryBase64Object>!</nc:BinaryBase64Object>"),
+       "-29 Failed to decode image data from base-64 format"},
+      {Document("<biom:FingerprintImageImpressionCaptureCategoryCode/>"),
+       "-29 FingerprintImageImpressionCaptureCategoryCode element is deprecated from 5.1 version"},
+      {Document("<biom:FingerprintImageStitchedIndicator>TRUE</biom:FingerprintImageStitchedIndicator>"),
+       "-29 FingerprintImageStitchedIndicator element contains invalid value"},
+      {Document("<biom:FingerprintImageNISTQuality><a/></biom:FingerprintImageNISTQuality>"),
+       "-29 Element's name for item is not as expected"},
+      {Document("<biom:ImageCaptureDetail><biom:CaptureDate><nc:Date>2024-02-30</nc:Date></biom:CaptureDate>"
+                "</biom:ImageCaptureDetail>"),
+       "-29 Date has invalid value"},
+  };
+  for (const auto& [text, expected] : faults) {
+    KRef<ANTemplate> none, collected;
+    K_FAILS(expected, ReadXml(text, 0, none.Out()));
+    if (ReadXml(text, AN_COLLECT_CONFORMANCE_RESULTS, collected.Out()) < 0) continue;
+    std::string told;  // once, and the other record is read
+    for (const KRef<ANRecord>& record : collected->records)
+      for (const BdifConformanceTest& test : record->conformanceTestResults)
+        told += KTestText(test.resultMessage);
+    EXPECT_EQ(told, std::string(expected).substr(std::string(expected).find(' ') + 1));
+    EXPECT_EQ(collected->records.count, 2);
+  }
+}
+
+TEST(ANXmlTest, UsersOwnElementsAreKeptWithTheirNames) {
+  const std::string detail =
+      "<my:Detail><my:Sex>F</my:Sex><my:Person><nc:Name>Zo\xC3\xAB</nc:Name><my:Homes><nc:City>A</nc:City>"
+      "<nc:City>B</nc:City></my:Homes></my:Person><my:Sex/></my:Detail>";
+  std::string text = Document();
+  const std::string_view names[] = {"PackageFingerprintImageRecord", "biom:FingerImpressionImage",
+                                    "Code>14<"},
+                         others[] = {"PackageDescriptiveTextRecord", "itl:UserDefinedDescriptiveDetail",
+                                     "Code>2<"};
+  for (KSizeType i = 0; i < std::size(names); i++)
+    for (KSizeType at; (at = text.find(names[i])) < text.npos;) text.replace(at, names[i].size(), others[i]);
+  const std::string comment = "<biom:ImageCommentText>hello</biom:ImageCommentText>";
+  text.replace(text.find(comment), comment.size(), detail);
+
+  KRef<ANTemplate> transaction;
+  KRef<KObject> clone;
+  K_OK(ReadXml(text, 0, transaction.Out()));
+  const HANRecord hRecord = transaction->records[1];
+  EXPECT_EQ(ANTestText(hRecord, 3), "F");
+  EXPECT_EQ(ANTestText(hRecord, 4), "Zo\xC3\xAB;A/B");
+  EXPECT_EQ(ANTestText(hRecord, 5), "");
+  KRef<KString> name;
+  K_OK(ANFieldGetName(hRecord->Find(4), name.Out()));
+  EXPECT_EQ(KTestText(name), "my:Detail/my:Person");
+  K_OK(ANSubFieldGetName(hRecord->Find(4)->subFields[1], name.Out()));
+  EXPECT_EQ(KTestText(name), "my:Homes");
+  K_OK(KObjectClone(transaction, clone.Out()));
+  std::string written = WriteXml(static_cast<HANTemplate>(&*clone));
+  std::erase_if(written, [](char c) { return c == '\n'; });
+  for (KSizeType at; (at = written.find("  ")) < written.npos;) written.erase(at, 2);
+  EXPECT_NE(written.find(detail.substr(0, detail.find("<my:Sex/>"))), written.npos) << written;
+}
+
+TEST(ANXmlTest, DatesHaveTheirOwnForm) {
+  const std::pair<const char*, const char*> moments[] = {
+      {"2024-01-05T10:20:30Z", "2024-01-05T10:20:30Z"},
+      {"2024-01-05 10:20:30Z", "DateType contains invalid chars"},
+      {"2024-01-05-10:20:30Z", "DateType has invalid format before hours"},
+      {"2024-01-05T10:20:30T", "DateType has invalid format"},
+      {"2024-01-05T10:20:30+01:00", "DateType element has incorrect length"},
+      {"2023-02-29T10:20:30Z", "Date has invalid value"}};
+  for (const auto& [text, expected] : moments) {
+    KDateTime value;
+    KRef<KString> written;
+    if (ANXmlDateTimeParse(text, true, true, true, &value) < 0) {
+      EXPECT_EQ(KTestLastError(), std::string("-13 ") + expected);
+      continue;
+    }
+    K_OK(ANXmlDateTimeToString(value, true, written.Out()));
+    EXPECT_EQ(KTestText(written), expected);
+  }
+  const std::pair<const char*, const char*> ranges[] = {
+      {"Y2M6", "P2Y6M"}, {"M10D3", "P10M3D"}, {"D1", "P1D"}};
+  for (const auto& [value, said] : ranges) {
+    KRef<KString> written;
+    std::string text = said;
+    K_OK(ANDateEstimateRangeToXml(value, written.Out()));
+    EXPECT_EQ(KTestText(written), said);
+    EXPECT_EQ(ANDateEstimateRangeFromXml(text), nullptr);
+    EXPECT_EQ(text, value);
+  }
+  for (std::string text : {"2Y", "P", "P2Y3", "P100Y", "P1M1Y", "PT1M"})
+    EXPECT_NE(ANDateEstimateRangeFromXml(text), nullptr);
+}
+
+TEST(ANXmlTest, DamagedDocumentsAreRefusedOrRead) {
+  KRef<ANTemplate> transaction;
+  std::vector<ANTestField> fields = {{2, "0"}};
+  fields.insert(fields.end(), cases[4].fields.begin(), cases[4].fields.end());
+  fields.insert(fields.end(), common.begin(), common.end());
+  K_OK(ANTestRead(ANTestTransaction(14, fields, "0500"), 0, transaction.Out()));
+  const std::string whole = WriteXml(transaction);
+  std::mt19937 random(5);
+  std::string text = whole;
+  KInt32 readCount = 0;
+  for (KInt32 i = 0; i < 3000; i++) {
+    if (i % 20 == 0) text = whole;
+    Damage(text, random);
+    KRef<ANTemplate> read;
+    readCount += ReadXml(text, AN_COLLECT_CONFORMANCE_RESULTS, read.Out(), ANValidationLevel(i % 2)) >= 0;
+  }
+  EXPECT_GT(readCount, 100);
+}
