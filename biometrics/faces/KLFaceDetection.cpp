@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "biometrics/faces/KLAttributeEstimation.h"
 #include "biometrics/faces/KLFaceDetector.h"
 #include "biometrics/faces/KLFaceVerification.h"
 #include "core/object/KArray.h"
@@ -131,9 +132,9 @@ void SetFaceMask(KSingle score, KUInt8 threshold, KLProperties* pProperties, KUI
   constexpr KSingle middle = -2.46f, span = 12.259f, maskSpan = 8.332f;
   const bool isMask = score >= middle;
   const KSingle confidence = isMask ? (score - middle) * 100 / maskSpan : (middle - score) * 100 / span;
-  const bool isCertain = confidence >= KSingle(threshold);
-  *pConfidence = isCertain ? KUInt8(std::min(confidence + 0.5f, 100.f)) : kbqFailed;
-  *pProperties = isMask && isCertain ? *pProperties | klpFaceMask : *pProperties & ~klpFaceMask;
+  *pConfidence = KLCertainPercentOf(confidence, threshold);
+  *pProperties =
+      isMask && *pConfidence != kbqFailed ? *pProperties | klpFaceMask : *pProperties & ~klpFaceMask;
 }
 
 }  // namespace

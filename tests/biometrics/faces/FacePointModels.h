@@ -3,14 +3,14 @@
 
 #pragma once
 
-#include "biometrics/model/FpHead.h"
+#include "core/object/KRect.h"
+#include "examples/heads/KDrawnHead.h"
 #include "tests/biometrics/fingers/enrolment/KFTestModels.h"
 #include "tests/biometrics/model/ShapeModels.h"
 
-// A network that gives the same values for whatever it is shown.
-inline NetWriter NetThatSays(const KBlobShape& input, const KBlobShape& output,
-                             const std::vector<KSingle>& values) {
-  NetWriter net(input);
+// Values that a network gives for whatever it is shown.
+inline void SayAlways(NetWriter& net, const KBlobShape& output, const std::vector<KSingle>& values) {
+  const KBlobShape input = net.blobs[0];
   const KInt32 count = KInt32(values.size()), pooled = net.GlobalAverage(0);
   const KInt32 said =
       net.Add(KLayerType::InnerProduct, {pooled}, {count, 1, 1, 0}, {1, count},
@@ -21,7 +21,32 @@ inline NetWriter NetThatSays(const KBlobShape& input, const KBlobShape& output,
     fields.insert(fields.end(), {dimension, 0});  // each takes two numbers
   fields.insert(fields.end(), {0, -1});
   net.Add(kltReshaper, {said}, fields, output);
+}
+inline NetWriter NetThatSays(const KBlobShape& input, const KBlobShape& output,
+                             const std::vector<KSingle>& values) {
+  NetWriter net(input);
+  SayAlways(net, output, values);
   return net;
+}
+
+inline constexpr KInt32 heatMapSize = 64;
+
+inline KRect SquareOf(const KDrawnHead& head) {  // about as detection gives it
+  const double side = head.points[16].x - head.points[0].x;
+  return {KInt32(head.points[0].x), KInt32(head.points[8].y - side), KInt32(side), KInt32(side)};
+}
+
+// Finds the points of this head where it is given this rectangle.
+inline NetWriter HeatMaps(const KDrawnHead& head, const KRect& rect, KSingle heat = 0.9f) {
+  const double cell = 1.1 * rect.width / heatMapSize, left = rect.x - 0.05 * rect.width,
+               top = rect.y - 0.05 * rect.height;
+  std::vector<KSingle> maps(KSizeType(FpHead::pointCount + 1) * heatMapSize * heatMapSize);
+  for (KInt32 i = 0; i < FpHead::pointCount; i++) {
+    const KInt32 column = KInt32((head.points[i].x - left) / cell),
+                 row = KInt32((head.points[i].y - top) / cell);
+    maps.at(KSizeType((i * heatMapSize + row) * heatMapSize + column)) = heat;
+  }
+  return NetThatSays({1, 3, 128, 128}, {1, FpHead::pointCount + 1, heatMapSize, heatMapSize}, maps);
 }
 
 // The four rows that give a point back from its x, y, z and 1.

@@ -5,34 +5,15 @@
 #include "biometrics/faces/FfpModel.h"
 #include "biometrics/faces/KLHeatMaps.h"
 #include "biometrics/faces/KLTrackingParams.h"
-#include "examples/heads/KDrawnHead.h"
 #include "examples/prints/KDrawing.h"
 #include "media/image/KImageCopy.h"
 #include "tests/biometrics/faces/FacePointModels.h"
 
 namespace {
 
-constexpr KInt32 pointCount = FpHead::pointCount, mapSize = 64;
+constexpr KInt32 pointCount = FpHead::pointCount, mapSize = heatMapSize;
 constexpr const char* trackId = "faces/detect-segments/feature-points/ibug-track";
 constexpr const char* detectId = "faces/detect-segments/feature-points/ibug-detect";
-
-KRect SquareOf(const KDrawnHead& head) {  // about as detection gives it
-  const double side = head.points[16].x - head.points[0].x;
-  return {KInt32(head.points[0].x), KInt32(head.points[8].y - side), KInt32(side), KInt32(side)};
-}
-
-// Finds the points of this head where it is given this rectangle.
-NetWriter HeatMaps(const KDrawnHead& head, const KRect& rect, KSingle heat = 0.9f) {
-  const double cell = 1.1 * rect.width / mapSize, left = rect.x - 0.05 * rect.width,
-               top = rect.y - 0.05 * rect.height;
-  std::vector<KSingle> maps(KSizeType(pointCount + 1) * mapSize * mapSize);
-  for (KInt32 i = 0; i < pointCount; i++) {
-    const KInt32 column = KInt32((head.points[i].x - left) / cell),
-                 row = KInt32((head.points[i].y - top) / cell);
-    maps.at(KSizeType((i * mapSize + row) * mapSize + column)) = heat;
-  }
-  return NetThatSays({1, 3, 128, 128}, {1, pointCount + 1, mapSize, mapSize}, maps);
-}
 
 KRef<KLAttributes> FaceIn(const KDrawnHead& head) {
   KRef<KLAttributes> face;
