@@ -537,56 +537,64 @@ KResult ANType10Record::AddMissing() {
   return 0;
 }
 
+struct Rule {
+  bool isBroken;
+  KInt32 number;
+  const KWChar* message;
+  KInt32 errorCode = keArgumentFormat;
+};
+static KResult CheckRules(const ANCheck& check, std::span<const Rule> rules) {
+  for (const auto& [isBroken, number, message, errorCode] : rules)
+    if (isBroken) K_TRY(check.Report(number, -1, message, bctConsistency, errorCode));
+  return 0;
+}
+
 KResult ANType10Record::CheckFace(const ANCheck& check) {
   ANSubjectPose pose;
   BdifFaceExpressionBitMask expressions;
-  BdifFaceProperties attributes;
   KInt32 profile, markup;
   K_TRY(ANType10RecordGetSubjectPose(this, &pose));
   K_TRY(ANType10RecordGetSubjectFacialExpressionEx(this, &expressions));
-  K_TRY(ANType10RecordGetSubjectFacialAttributes(this, &attributes));
   K_TRY(ANType10RecordGetSubjectAcquisitionProfile(this, &profile));
   K_TRY(ANType10RecordGetTieredMarkupCollection(this, &markup));
-  const bool isAngled = pose == ANSubjectPose::Angled && !Find(21),
-             isDetermined = pose == ANSubjectPose::Determined_3D && !Find(25),
-             lacksExpression = version <= an40 && expressions == BdifFaceExpressionBitMask(0);
-  struct Rule {
-    bool isBroken;
-    KInt32 number;
-    const KWChar* message;
-    KInt32 level = bctConsistency, errorCode = keArgumentFormat;
-  };
+  const bool hasExpression = version <= an40 ? expressions != BdifFaceExpressionBitMask(0) : !!Find(26);
   const Rule rules[] = {
-      {isAngled, -1, u"POA field not found in angled pose face Type-10 record"},
+      {pose == ANSubjectPose::Angled && !Find(21), -1,
+       u"POA field not found in angled pose face Type-10 record"},
       {version >= an40 && !Find(13), 13, u"SAP field not found in face Type-10 record"},
-      {isDetermined, 25, u"SPA field not found in determined 3D pose face Type-10 record"},
-      {lacksExpression && Find(26), 26, u"None subfield of SXS field has expression value", bctValue,
-       keFormat},
+      {pose == ANSubjectPose::Determined_3D && !Find(25), 25,
+       u"SPA field not found in determined 3D pose face Type-10 record"},
+      {Find(26) && !hasExpression, 26, u"None subfield of SXS field has expression value", keFormat},
       {markup == 5 && !Find(33), 33,
        u"Feature contours (FEC) field has more than maximal defined number of subfields"},
   };
-  for (const auto& [isBroken, number, message, level, errorCode] : rules)
-    if (isBroken) K_TRY(check.Report(number, -1, message, level, errorCode));
+  K_TRY(CheckRules(check, rules));
   K_TRY(CheckRepeats(check, 22, anPhotoAttributes, u"Two subfields of PXS field has the same value"));
   K_TRY(CheckRepeats(check, 26, anFacialExpressions, u"Two subfields of SXS field has expression value"));
   K_TRY(
       CheckRepeats(check, 26, anFacialAttributes, u"Two subfields of SXS field has the same property value"));
   if (const ANField* const hHair = Find(28)) K_TRY(ANCheckHairColors(check, *hHair));
-  return ANSubjectAcquisitionProfileIsAvailable(profile, version) ? CheckProfile(check, profile) : KResult(0);
+  return ANSubjectAcquisitionProfileIsAvailable(profile, version)
+             ? CheckProfile(check, profile, hasExpression)
+             : KResult(0);
 }
 
-KResult ANType10Record::CheckProfile(const ANCheck& check, KInt32 profile) {
+KResult ANType10Record::CheckProfile(const ANCheck& check, KInt32 profile, bool hasExpression) {
   using enum ANImageCompressionAlgorithm;
-  const auto require = [&](bool isNeeded, KInt32 number, const KWChar* message) {
-    return !isNeeded || Find(number) ? KResult(0)
-                                     : check.Report(number, -1, message, bctConsistency, keInvalidOperation);
+  const bool needsColors = NeedsColors(profile, version);
+  const Rule rules[] = {
+      {NeedsExpression(profile, version) && !hasExpression, 26,
+       version <= an40 ? u"No SXS field in a >= 40 SAP face Type-10 record"
+                       : u"No SXS field for specified SAP face Type-10 record",
+       keInvalidOperation},
+      {needsColors && !Find(27), 27, u"No SEC field for specified SAP face Type-10 record",
+       keInvalidOperation},
+      {needsColors && !Find(28), 28, u"No SHC field for specified SAP face Type-10 record",
+       keInvalidOperation},
+      {profile >= 40 && !Find(23), 23, u"No PAS field in a >= 40 SAP face Type-10 record",
+       keInvalidOperation},
   };
-  K_TRY(require(NeedsExpression(profile, version), 26,
-                version <= an40 ? u"No SXS field in a >= 40 SAP face Type-10 record"
-                                : u"No SXS field for specified SAP face Type-10 record"));
-  K_TRY(require(NeedsColors(profile, version), 27, u"No SEC field for specified SAP face Type-10 record"));
-  K_TRY(require(NeedsColors(profile, version), 28, u"No SHC field for specified SAP face Type-10 record"));
-  K_TRY(require(profile >= 40, 23, u"No PAS field in a >= 40 SAP face Type-10 record"));
+  K_TRY(CheckRules(check, rules));
   if (version < an50) return 0;
   ANImageCompressionAlgorithm compression;
   K_TRY(ANImageAsciiBinaryRecordGetCompressionAlgorithm(this, &compression));
@@ -606,6 +614,13 @@ KResult ANType10Record::CheckProfile(const ANCheck& check, KInt32 profile) {
 KResult ANType10Record::CheckOthers(const ANCheck& check) {
   const ANImageType type = ANImageTypeOf(*this, false);
   const ANField *const hSmts = Find(42), *const hColors = Find(43);
+  if (!Find(3))
+    K_TRY(check.Report(3, -1, u"IMT field not found in Type-10 record", bctValue, keArgumentFormat));
+  if (version >= an50 && Find(22) && check.flags & AN_COLLECT_CONFORMANCE_RESULTS)
+    K_TRY(BdifConformanceTestReport(&conformanceTestResults, true,
+                                    {22, -1, bctStructure, bctRemark, keFormat},
+                                    u"PXS field is legacy field in Type-10 record. It is superseded by "
+                                    u"Subject facial description (SXS) field"));
   if (ANImageTypeIsSmt(type) && version <= an40 && !Find(40))
     K_TRY(check.Report(40, -1, u"NCIC SMT code (SMT) field not found in SMT Type-10 record", bctConsistency,
                        keArgumentFormat));
@@ -641,6 +656,43 @@ KResult ANType10Record::CheckOthers(const ANCheck& check) {
                             bctConsistency, keArgumentFormat);
 }
 
+// What somebody who sets values may have left undone.
+KResult ANType10Record::CheckWhole(const ANCheck& check) {
+  const ANImageType type = ANImageTypeOf(*this, false);
+  const auto countOf = [this](KInt32 number) {
+    const ANField* const hField = Find(number);
+    return hField ? hField->subFields.count : 0;
+  };
+  if (type != Face) {
+    const ANField* const hColors = type == Other ? nullptr : Find(43);
+    const auto isEmpty = [](const auto& subField) { return KStringIsNullOrEmpty(subField->items[0]); };
+    const auto emptyCount = hColors ? std::ranges::count_if(hColors->subFields, isEmpty) : 0;
+    const Rule rule{emptyCount > 0 && emptyCount < countOf(43), 43,
+                    u"COL field has empty subfield in SMT Type-10 record", keInvalidOperation};
+    return CheckRules(check, {&rule, 1});
+  }
+  ANSubjectPose pose;
+  BdifFaceExpressionBitMask expressions;
+  BdifFaceProperties attributes;
+  K_TRY(ANType10RecordGetSubjectPose(this, &pose));
+  K_TRY(ANType10RecordGetSubjectFacialExpressionEx(this, &expressions));
+  K_TRY(ANType10RecordGetSubjectFacialAttributes(this, &attributes));
+  const bool isPlain = expressions == BdifFaceExpressionBitMask(0);
+  const Rule rules[] = {
+      {pose == ANSubjectPose::Angled && !Find(21), 21, u"No POA field in an angled pose face Type-10 record",
+       keInvalidOperation},
+      {pose == ANSubjectPose::Determined_3D && !Find(25), 25,
+       u"No SPA field in a determined 3D pose face Type-10 record", keInvalidOperation},
+      {version <= an40 && isPlain && attributes != BdifFaceProperties::NotSpecified, 26,
+       u"SXS field has no expression subfield in face Type-10 record", keInvalidOperation},
+      {countOf(22) > 9, 22, u"PXS subfield count in Type-10 record is more than maximal allowed value",
+       keInvalidOperation},
+      {countOf(26) > 50, 26, u"SXS subfield count in Type-10 record is more than maximal allowed value",
+       keInvalidOperation},
+  };
+  return CheckRules(check, rules);
+}
+
 KResult ANType10Record::CheckConsistency(const ANCheck& check) {
   K_TRY(ANImageAsciiBinaryRecord::CheckConsistency(check));
   const bool isFace = ANImageTypeOf(*this, false) == Face;
@@ -660,7 +712,7 @@ KResult ANType10Record::CheckConsistency(const ANCheck& check) {
     if (!IsCommon(field->number)) K_TRY(check.CheckField(field));
   if (isFace) K_TRY(CheckFace(check));
   K_TRY(CheckOthers(check));
-  return 0;
+  return CheckWhole(check);
 }
 
 // ---- Another version ----

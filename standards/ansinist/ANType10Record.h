@@ -20,8 +20,9 @@ struct ANType10Record final : ANImageAsciiBinaryRecord {
  private:
   KResult AddMissing();
   KResult CheckFace(const ANCheck& check);
-  KResult CheckProfile(const ANCheck& check, KInt32 profile);
+  KResult CheckProfile(const ANCheck& check, KInt32 profile, bool hasExpression);
   KResult CheckOthers(const ANCheck& check);
+  KResult CheckWhole(const ANCheck& check);
 };
 using HANType10Record = ANType10Record*;
 K_DECLARE_TYPE(ANType10Record);

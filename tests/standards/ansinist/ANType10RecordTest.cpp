@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "media/image/KImageCopy.h"
+#include "tests/standards/KTestDamage.h"
 #include "tests/standards/ansinist/ANTestBytes.h"
 
 namespace {
@@ -292,7 +294,13 @@ TEST(ANType10RecordTest, ChangesWithItsVersion) {
   KRef<ANTemplate> transaction;
   K_OK(Read("0400", {{23, "ANALOGUE VIDEO"}, {26, "NEUTRAL"}, {29, "1/2.14/3/4"}}, transaction.Out()));
   const HANType10Record hRecord = Picture(transaction);
+  constexpr ANPoseAngles around{350, 300, 200};
+  K_OK(ANType10RecordSetSubjectPose(hRecord, ANSubjectPose::Determined_3D));
+  K_OK(ANType10RecordSetSubjectPoseAngles(hRecord, &around));
+  EXPECT_EQ(ANTestText(hRecord, 25), "-10/-60/-160///");
   K_OK(ANTemplateSetVersion(transaction, an51));
+  K_FAILS("-10 Value pValue points to is invalid (pValue)",
+          ANType10RecordSetSubjectPoseAngles(hRecord, &around));
   EXPECT_EQ(ANTestText(hRecord, 23), "ANALOG VIDEO/");
   constexpr BdifFaceFeaturePoint landmark{BdifFaceFeaturePointType::Anthropometric2DLandmark, 0x16, 5, 6};
   K_OK(ANType10RecordAddFacialFeaturePointEx(hRecord, &landmark));
@@ -304,10 +312,58 @@ TEST(ANType10RecordTest, ChangesWithItsVersion) {
   K_OK(ANType10RecordSetType10ReferenceNumber(hRecord, 7));
   K_OK(ANTemplateSetVersion(transaction, an40));
   EXPECT_EQ(ANTestText(hRecord, 23) + ANTestText(hRecord, 39), "ANALOGUE VIDEOnone");
+  K_FAILS(
+      "-7 Can not change version of the Type-10 record because POS field value is invalid in the "
+      "specified version",
+      ANTemplateSetVersion(transaction, an30));
+  K_OK(ANType10RecordSetSubjectPose(hRecord, ANSubjectPose::FullFaceFrontal));
   K_OK(ANTemplateSetVersion(transaction, an30));
   EXPECT_EQ(ANTestText(hRecord, 13) + ANTestText(hRecord, 26), "nonenone");
   K_OK(ANTemplateSetVersion(transaction, an50));
   EXPECT_EQ(ANTestText(hRecord, 13), "0");
+}
+
+TEST(ANType10RecordTest, BeginsWithAPicture) {
+  KRef<ANTemplate> transaction, again;
+  KRef<ANRecordType> type;
+  KRef<ANRecord> record;
+  KRef<KImage> image, back;
+  K_OK(Read("0500", {}, transaction.Out()));
+  K_OK(ANRecordTypeGetType10(type.Out()));
+  K_OK(ANImageRecordCreate(type, an50, 1, KInt32(ANImageCompressionAlgorithm::JP2_L), 0, record.Out()));
+  const auto hRecord = static_cast<HANType10Record>(static_cast<HANRecord>(record));
+  K_OK(ANType10RecordSetImageType(hRecord, ANImageType::Face));
+  K_OK(ANAsciiBinaryRecordSetSourceAgency(hRecord, u"ORIGINATOR"));
+  KDateTime today;
+  K_OK(ANAsciiBinaryRecordGetDate(Picture(transaction), &today));
+  K_OK(ANAsciiBinaryRecordSetDate(hRecord, today));
+  K_OK(ANImageAsciiBinaryRecordSetScaleUnits(hRecord, BdifScaleUnits::PixelsPerInch));
+  K_OK(KImageCreate(kpfRgb8U, 60, 40, 0, 0, image.Out()));
+  image->Row(9)[3 * 19 + 1] = 200;
+  image->horzResolution = image->vertResolution = 300;
+  K_OK(ANImageAsciiBinaryRecordSetImage(hRecord, image, 0));
+  K_OK(ANType10RecordSetSubjectAcquisitionProfile(hRecord, 40));
+  K_OK(ANType10RecordSetSubjectFacialExpressionEx(hRecord, BdifFaceExpressionBitMask::Neutral));
+  K_OK(ANType10RecordSetSubjectEyeColor(hRecord, BdifEyeColor::Green));
+  constexpr ANHairColor hair{BdifHairColor::Red, BdifHairColor::Gray};
+  K_OK(ANType10RecordSetSubjectHairColorEx(hRecord, &hair));
+  const ANImageSourceType camera{BdifImageSourceType::DigitalPhoto};
+  K_OK(ANType10RecordSetPhotoAcquisitionSourceEx(hRecord, &camera));
+  const KPoint corner{1, 2};
+  K_FAILS("-7 Image path boundary code must be set first in the Type-10 record",
+          ANType10RecordAddImagePathVertex(hRecord, &corner));
+  K_FAILS("-10 Value pValue points to is invalid (pValue)",
+          ANType10RecordAddFeatureContourCode(hRecord, ANFeatureContourCode(13)));
+  K_OK(ANTemplateAddRecord(transaction, hRecord));
+  K_OK(ANTestRead(ANTestSaved(transaction), 0, again.Out(), ANValidationLevel::Standard));
+  ASSERT_EQ(again->records.count, 3);
+  const auto hSame = static_cast<HANType10Record>(static_cast<HANRecord>(again->records[2]));
+  EXPECT_EQ(ANTestText(hSame, 23) + " " + ANTestText(hSame, 28), "DIGITAL CAMERA/ RED;GRY");
+  K_OK(ANImageAsciiBinaryRecordToImage(hSame, 0, back.Out()));
+  EXPECT_EQ(back->horzResolution, 300);
+  KRef<KImage> pixels;  // without planes
+  K_OK(KImageCreateFromImage(kpfRgb8U, 0, back, 0, pixels.Out()));
+  EXPECT_EQ(pixels->Row(9)[3 * 19 + 1], 200);
 }
 
 // Who asks whether a record is valid hears of this type's own fields twice, and of points that lie beside the
@@ -324,4 +380,67 @@ TEST(ANType10RecordTest, ChecksMoreThanItsReader) {
   K_OK(ANRecordIsValid(hRecord, &isValid));
   EXPECT_FALSE(isValid);
   EXPECT_EQ(Findings(hRecord), lights + point + lights + point);
+}
+
+TEST(ANType10RecordTest, SurvivesDamage) {
+  const std::string faces = Bytes("0501", {{14, "1/480/1/470/H"},
+                                           {15, "C/2/0/0/1/1"},
+                                           {18, "Pincushion/E/Mild"},
+                                           {19, "F;H;R"},
+                                           {20, "D"},
+                                           {22, "GLASSES;PHYSICAL/MOLE"},
+                                           {23, "VENDOR/own"},
+                                           {24, "0/0000/1;254/FFFF/65535"},
+                                           {25, "-180/0/180/0/45/90"},
+                                           {26, "SMILE;BEARD;FRECKLES"},
+                                           {28, "STR;RED"},
+                                           {29, "1/2.1/5/9;2/obs/1/1"},
+                                           {32, "1/2.1/5/9/9;2/obs/1/1/1"},
+                                           {33, "eyetop/3/0/0/1/1/0/4"},
+                                           {44, "AGE;ILLUM"},
+                                           {45, "T/H/3/0/0/1/1/100/100"}});
+  const std::string marks = Bytes("0501", {{3, "TATTOO"},
+                                           {13, "-"},
+                                           {40, "TAT ARM"},
+                                           {41, "5/6"},
+                                           {42, "TATTOO/FLAG/USA/big;BRANDED/SYMBOL/GANG"},
+                                           {43, "RED/BLUE;GREEN"},
+                                           {51, "MM/a/b"}});
+  const std::string lips =
+      Bytes("0501", {{3, "LIP"}, {13, "-"}, {39, "3"}, {49, "60////I|<>|II|/IP//a/6|99/thin/2|9/b/1//////"}});
+  constexpr KUInt32 modes[] = {AN_COLLECT_CONFORMANCE_RESULTS, AN_NON_STRICT_READ, 0};
+  KInt32 readCount = 0;
+  for (const std::string& whole : {faces, marks, lips}) {
+    KTestDamage damage({whole.begin(), whole.end()});
+    for (KInt32 i = 0; i < 2000; i++) {
+      const std::vector<KUInt8> bytes = damage.Next();
+      KRef<ANTemplate> transaction;
+      if (ANTestRead({bytes.begin(), bytes.end()}, modes[i % 3], transaction.Out(),
+                     ANValidationLevel::Standard) < 0)
+        continue;
+      for (const KRef<ANRecord>& record : transaction->records) {
+        const auto hRecord = dynamic_cast<HANType10Record>(static_cast<HANRecord>(record));
+        if (!hRecord) continue;
+        readCount++;
+        KBoolean hasValue;
+        ANHairColor hair;
+        ANCheiloscopicData lipData;
+        BdifFaceFeaturePoint* arPoints = nullptr;
+        KInt32 count;
+        K_OK(ANType10RecordGetSubjectHairColorEx(hRecord, &hair, &hasValue));
+        K_OK(ANType10RecordGetCheiloscopicData(hRecord, &lipData, &hasValue));
+        K_OK(ANType10RecordGetFacialFeaturePoints(hRecord, &arPoints, &count));
+        KMemoryFree(arPoints);
+        ANSmt smt;
+        K_OK(ANType10RecordGetSmtCount(hRecord, &count));
+        if (count > 0) {
+          K_OK(ANType10RecordGetSmt(hRecord, 0, &smt));
+          K_OK(ANType10RecordRemoveSmtAt(hRecord, count - 1));
+        }
+        K_OK(ANType10RecordSetSubjectFacialAttributes(hRecord, BdifFaceProperties::NotSpecified));
+        (void)ANTemplateSetVersion(transaction, an40);
+      }
+    }
+  }
+  EXPECT_GT(readCount, 1000);
 }
