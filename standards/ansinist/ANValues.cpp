@@ -18,16 +18,17 @@ KResult ANValues::Open() {
   info = hRecord->recordType->FindField(hRecord->version, layout.mixed ? *layout.mixed : layout);
   hField = info ? hRecord->Find(info->number) : nullptr;
   count = hField ? hField->subFields.count : 0;
-  if (hField && layout.isOfKind)
-    count = KInt32(std::ranges::count_if(
-        hField->subFields, [this](const auto& subField) { return layout.isOfKind(subField->items); }));
+  if (!hField || !layout.isOfKind) return 0;
+  count = 0;
+  for (KInt32 i = 0; i < MixedCount(); i++) count += layout.isOfKind(hField->subFields[i]->items);
   return 0;
 }
+// Each call looks through the field: one that no standard allows mustn't take a program's time.
+KInt32 ANValues::MixedCount() const { return std::min(hField->subFields.count, 1000); }
 KInt32 ANValues::Place(KInt32 index) const {
   if (!hField || !layout.isOfKind) return index;
-  const auto& subFields = hField->subFields;
   KInt32 place = 0;
-  while (place < subFields.count && !(layout.isOfKind(subFields[place]->items) && index-- == 0)) place++;
+  while (place < MixedCount() && !(layout.isOfKind(hField->subFields[place]->items) && index-- == 0)) place++;
   return place;
 }
 KResult ANValues::CheckAvailable() const {
