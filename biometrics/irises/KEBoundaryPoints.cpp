@@ -1,13 +1,6 @@
 #include "biometrics/irises/KEBoundaryPoints.h"
 
 #include <algorithm>
-#include <cmath>
-
-// Images end long before; what is no number becomes 0.
-static KInt32 ToPixel(KSingle value) {
-  constexpr KSingle highest = 1 << 24;
-  return std::isnan(value) ? 0 : KInt32(std::lround(std::clamp(value, -highest, highest)));
-}
 
 KResult KEAttributesSetBoundaryPointsF(HKEAttributes hAttributes, KEBoundary* pBoundary,
                                        const KPointF* arValuesF, KInt32 valueLength) {
@@ -18,7 +11,7 @@ KResult KEAttributesSetBoundaryPointsF(HKEAttributes hAttributes, KEBoundary* pB
   KListOf<KPoint> points;
   K_TRY(points.SetCount(valueLength));
   std::transform(arValuesF, arValuesF + valueLength, points.begin(), [](KPointF p) {
-    return KPoint{ToPixel(p.x), ToPixel(p.y)};
+    return KPoint{KToPixel(p.x), KToPixel(p.y)};
   });
   const bool isChange = points.count + pBoundary->points.count > 0;
   pBoundary->points = std::move(points);

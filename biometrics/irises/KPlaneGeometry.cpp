@@ -6,6 +6,11 @@
 
 static constexpr KSingle pi = std::numbers::pi_v<KSingle>;
 
+KInt32 KToPixel(KSingle value) {
+  constexpr KSingle highest = 1 << 24;
+  return std::isnan(value) ? 0 : KInt32(std::lround(std::clamp(value, -highest, highest)));
+}
+
 KRectF KRectFromCircle(const KCircleF& circle) {
   const KSingle side = 2 * circle.radius;
   return {circle.x - circle.radius, circle.y - circle.radius, side, side};

@@ -22,6 +22,9 @@ struct KCircleF {
   KSingle x = 0, y = 0, radius = 0;
 };
 
+// Nearest; images end long before its limits, and what is no number becomes 0.
+KInt32 KToPixel(KSingle value);
+
 KRectF KRectFromCircle(const KCircleF& circle);
 KCircleF KCircleFromRect(const KRectF& rect);
 KCircleF KCircleFromPoints(std::span<const KPointF> points);  // their middle, and how far they are from it
