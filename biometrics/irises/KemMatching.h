@@ -9,6 +9,7 @@
 #pragma once
 
 #include "biometrics/fingers/identification/KMatchingParams.h"
+#include "biometrics/fingers/identification/KfmTurboData.h"
 #include "biometrics/model/KERecord.h"
 
 struct KemMatcherData {  // a record in all its turns; read only once it is prepared
@@ -17,6 +18,8 @@ struct KemMatcherData {  // a record in all its turns; read only once it is prep
   KEPosition position = KEPosition::Unknown;
   KInt32 reach = 0;  // turns of 1/128 to both sides; those at the ends are there for the ones beside them
   KListOf<KUInt8> fullTurns, smallTurns, compactTurns;  // of 1/256, 1/128 and 1/128
+  bool hasFeatures = false;                             // what a network said of the iris
+  KfmPreparedFeatures features;
 
   KInt32 SmallCount() const { return 2 * reach + 1; }
   const KUInt8* Full(KInt32 turn) const { return &fullTurns[turn * KEFullCode::width * KEFullCode::height]; }

@@ -7,18 +7,10 @@
 #include "knet/KBlobImages.h"
 #include "knet/KNetFeatures.h"
 
-KResult KComputeFingerModelFeatures(HKImage hImage, HKFRecord hRecord, const KWChar* szModelId,
-                                    KUInt16 modelVersion) {
-  constexpr KSizeType featureCount = 256;  // other blocks can't be stored
-  K_NOT_NULL(hRecord);
-  KRef<KNet> net;
-  KRef<KImage> image;
-  KRef<KBlob> input, output;
-  KRef<KBuffer> features;
-  K_TRY(KFLoadModel(szModelId, modelVersion, u"Fingers or palms model file is missing", net.Out()));
-  K_TRY(KFImageAtResolution(hImage, 500, image.Out()));
-  K_TRY(KImageToNetInput(image, {}, 255, 1, input.Out()));
-  K_TRY(KNetGetActivations(net, input, -1, output.Out()));
+KResult KModelCreateFeatures(HKNet hNet, HKBlob hInput, HKBuffer* phFeatures) {
+  constexpr KSizeType featureCount = 256;  // other blocks can't be stored or compared
+  KRef<KBlob> output;
+  K_TRY(KNetGetActivations(hNet, hInput, -1, output.Out()));
   const std::span<KSingle> values = KBlobValues(output);
   if (values.size() != featureCount)
     return KErrorReportW(keFailed, u"The model gives other outputs than expected");
@@ -26,7 +18,20 @@ KResult KComputeFingerModelFeatures(HKImage hImage, HKFRecord hRecord, const KWC
   for (const KSingle value : values) sum += value * value;
   if (sum > 0)
     for (KSingle& value : values) value *= 1 / std::sqrt(sum);
-  K_TRY(KNetFeaturesQuantize(values, features.Out()));
+  return KNetFeaturesQuantize(values, phFeatures);
+}
+
+KResult KComputeFingerModelFeatures(HKImage hImage, HKFRecord hRecord, const KWChar* szModelId,
+                                    KUInt16 modelVersion) {
+  K_NOT_NULL(hRecord);
+  KRef<KNet> net;
+  KRef<KImage> image;
+  KRef<KBlob> input;
+  KRef<KBuffer> features;
+  K_TRY(KFLoadModel(szModelId, modelVersion, u"Fingers or palms model file is missing", net.Out()));
+  K_TRY(KFImageAtResolution(hImage, 500, image.Out()));
+  K_TRY(KImageToNetInput(image, {}, 255, 1, input.Out()));
+  K_TRY(KModelCreateFeatures(net, input, features.Out()));
   K_TRY(KFRecordAddFeatureBlock(hRecord, modelVersion, modelVersion >> 8, KBufferBytes(features)));
   hRecord->hasFingerFeatures = !hRecord->IsPalm();
   hRecord->featuresVersion = modelVersion;

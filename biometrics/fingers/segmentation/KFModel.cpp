@@ -36,13 +36,20 @@ KResult KFCheckLevels(HKImage hImage) {
              : KErrorReportW(keArgument, u"The specified hImage has non-default min or max value");
 }
 
+KResult KFCheckSides(HKImage hImage) {
+  K_NOT_NULL(hImage);
+  return std::max(hImage->width, hImage->height) <= 0xFFFF
+             ? KResult(0)
+             : KErrorReportW(keArgument,
+                             u"The specified hImage width or height is greater than K_USHORT_MAX");
+}
+
 KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution) {
   K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
   if (hImage->resolutionIsAspectRatio)
     return KErrorReportW(keArgument, u"The specified hImage has resolution specified as aspect ratio");
   K_TRY(KFCheckResolution(hImage, leastResolution));
-  if (std::max(hImage->width, hImage->height) > 0xFFFF)
-    return KErrorReportW(keArgument, u"The specified hImage width or height is greater than K_USHORT_MAX");
+  K_TRY(KFCheckSides(hImage));
   return KFCheckLevels(hImage);
 }
 

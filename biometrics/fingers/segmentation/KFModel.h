@@ -14,6 +14,7 @@ KResult KFLoadModel(const KWChar* id, KUInt16 version, const KWChar* missing, HK
 inline constexpr KInt32 kfMinResolution = 50, kfMaxResolution = 5000;
 KResult KFCheckResolution(HKImage hImage, KInt32 leastResolution = kfMinResolution);
 KResult KFCheckLevels(HKImage hImage);  // that 0 is black, and the greatest level white
+KResult KFCheckSides(HKImage hImage);   // that records can hold their lengths
 
 // Whether an 8-bit grey image says how large the finger is, and uses all levels for it.
 KResult KFCheckPrintImage(HKImage hImage, KInt32 leastResolution = kfMinResolution);

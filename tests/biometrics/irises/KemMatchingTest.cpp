@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "biometrics/fingers/identification/KMScores.h"
 #include "biometrics/irises/KemBitCounts.h"
 #include "biometrics/irises/KemPath.h"
 #include "tests/biometrics/irises/Eyes.h"
@@ -228,4 +229,21 @@ TEST(KemPathTest, IsTheBestOfAllWays) {
   }
   constexpr KInt32 equal[4][3] = {};
   EXPECT_TRUE(std::ranges::equal(KemPath(equal, rules).states, std::array{1, 1, 1, 1}));
+}
+
+TEST(KemMatchingTest, FeaturesAddToTheScore) {
+  const auto recordWith = [](KUInt8 values) {
+    KRef<KERecord> record;
+    EXPECT_EQ(KERecordCreate(640, 480, 0, record.Out()), 0);
+    EXPECT_EQ(record->AddExtension(kerMatchingSupplement, 1, std::vector<KUInt8>(128, values)), 0);
+    return record;
+  };
+  const KRef<KERecord> low = recordWith(0x44), high = recordWith(0xBB), code = Encode(KDrawEye(1, 1));
+  const KInt32 alike = Match(*low, *low).final;  // 256 values of -7, so that half the product is 6272
+  EXPECT_EQ(alike, KMNormalizeCountScore(2, 115));
+  EXPECT_EQ(Match(*low, *high).final, 0);  // the opposite
+  EXPECT_EQ(Match(*low, *code).final, 0);
+  const KRef<KERecord> both = Reload(code);
+  K_OK(both->AddExtension(kerMatchingSupplement, 1, std::vector<KUInt8>(128, 0x44)));
+  EXPECT_EQ(Match(*both, *both).final, KMNormalizeCountScore(2, 115 + Match(*code, *code).final));
 }

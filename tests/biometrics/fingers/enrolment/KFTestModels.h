@@ -27,6 +27,27 @@ inline KInt32 KFTestAddLayer(NetWriter& net, KInt32 cellSize, const std::vector<
                  {BlobOf({count, 1, cellSize, cellSize}, weights), BlobOf({count}, biases)});
 }
 
+// Values that a network gives for whatever it is shown.
+inline void SayAlways(NetWriter& net, const KBlobShape& output, const std::vector<KSingle>& values) {
+  const KBlobShape input = net.blobs[0];
+  const KInt32 count = KInt32(values.size()), pooled = net.GlobalAverage(0);
+  const KInt32 said =
+      net.Add(KLayerType::InnerProduct, {pooled}, {count, 1, 1, 0}, {1, count},
+              {BlobOf({count, input[1]}, std::vector<KSingle>(values.size() * KSizeType(input[1]))),
+               BlobOf({count}, values)});
+  NetWriter::Numbers fields{output.dimensionCount};
+  for (const KInt32 dimension : output)
+    fields.insert(fields.end(), {dimension, 0});  // each takes two numbers
+  fields.insert(fields.end(), {0, -1});
+  net.Add(kltReshaper, {said}, fields, output);
+}
+inline NetWriter NetThatSays(const KBlobShape& input, const KBlobShape& output,
+                             const std::vector<KSingle>& values) {
+  NetWriter net(input);
+  SayAlways(net, output, values);
+  return net;
+}
+
 class KFTestModels {  // the only ones while it lives
  public:
   KFTestModels() { Forget(); }
