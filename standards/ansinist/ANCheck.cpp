@@ -156,12 +156,15 @@ KResult ANCheck::CheckField(HANField hField) const {
     return Report(number, -1, message, level, keArgumentFormat);
   const ANFieldInfo* const info = type.FindField(version, number);
   if (!info || !info->layout) return 0;
-  const ANLayout& layout = *info->layout;
-  const ANContext context{*hRecord, version, true, IsMending(), isReading};
-  const auto& subFields = hField->subFields;
-  if (layout.tooMany && subFields.count > layout.limit(context))
-    K_TRY(Report(number, -1, layout.tooMany, bctValue, layout.errorCode));
-  for (KInt32 i = 0; i < subFields.count; i++)
-    K_TRY((SubFieldCheck{*this, layout, number, i, subFields[i], context}.Run()));
+  return CheckValues(hField, *info->layout);
+}
+KResult ANCheck::CheckValues(HANField hField, const ANLayout& layout) const {
+  const KInt32 count = hField->subFields.count;
+  if (layout.tooMany && count > layout.limit(Context()))
+    K_TRY(Report(hField->number, -1, layout.tooMany, bctValue, layout.errorCode));
+  for (KInt32 i = 0; i < count; i++) K_TRY(CheckValue(hField, i, layout));
   return 0;
+}
+KResult ANCheck::CheckValue(HANField hField, KInt32 index, const ANLayout& layout) const {
+  return SubFieldCheck{*this, layout, hField->number, index, hField->subFields[index], Context()}.Run();
 }

@@ -17,6 +17,11 @@ struct ANCheck {
   KResult Run() const;
   KResult CheckField(HANField hField) const;
 
+  // Against layouts that depend on other fields, and stand in no table.
+  KResult CheckValues(HANField hField, const ANLayout& layout) const;
+  KResult CheckValue(HANField hField, KInt32 index, const ANLayout& layout) const;
+
  private:
+  ANContext Context() const { return {*hRecord, hRecord->version, true, IsMending(), isReading}; }
   KResult CheckPresence(const ANFieldInfo& info) const;
 };

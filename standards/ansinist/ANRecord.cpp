@@ -525,7 +525,8 @@ KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
 KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
   K_NOT_NULL(hRecord);
   K_TRY(ANRecordBeginUpdate(hRecord));
-  KResult result = 0;
+  const bool isStandard = hRecord->validationLevel == ANValidationLevel::Standard;
+  KResult result = isStandard ? hRecord->PrepareVersion(newVersion) : KResult(0);
   const KVersion oldVersion = std::exchange(hRecord->version, newVersion);
   if (hRecord->recordType->number == 1) {
     KRef<KString> text;
@@ -533,7 +534,6 @@ KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
     if (result >= 0) result = ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text);
   }
   const ANRecordType& type = *hRecord->recordType;
-  const bool isStandard = hRecord->validationLevel == ANValidationLevel::Standard;
   const auto isLost =
       [&](KInt32 number) {  // a number may have been the users' own, or mean another field now
         const ANFieldInfo* const info = isStandard ? type.FindField(oldVersion, number) : nullptr;

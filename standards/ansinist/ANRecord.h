@@ -53,7 +53,8 @@ struct ANRecord : KObject {
   virtual ANPlaceFault FaultOfPlace(KInt32 /* fieldNumber */, const ANCheck&) const { return {}; }
   virtual KResult CanChangeVersion(KVersion) { return 0; }
   virtual KResult ChangeVersion(KVersion /* oldVersion */) { return 0; }
-  virtual KVersion GetMinimalVersion() const;  // that has all of its codes
+  virtual KResult PrepareVersion(KVersion /* newVersion */) { return 0; }  // all fields are still there
+  virtual KVersion GetMinimalVersion() const;                              // that has all of its codes
 
   virtual KResult CopyContent(const ANRecord&) { return 0; }  // what stands neither in fields nor in the data
   virtual KResult CanSetData() const { return 0; }

@@ -6,6 +6,8 @@
 #include "core/object/KError.h"
 #include "standards/ansinist/ANCheck.h"
 #include "standards/ansinist/ANFrictionRidge.h"
+#include "standards/ansinist/ANNewFields.h"
+#include "standards/ansinist/ANType9Conversion.h"
 
 namespace {
 
@@ -13,7 +15,8 @@ using Text = KRef<KString>;
 using Impression = BdifFPImpressionType;
 using Position = BdifFPPosition;
 constexpr KVersion none;
-constexpr KInt32 impressionField = 3, formatField = 4, positionField = 6, ownFields = 13;
+constexpr KInt32 impressionField = 3, formatField = 4, positionField = 6, ownFields = 13,
+                 firstFeatureField = 126;
 
 template <class T>
 constexpr ANLayout LayoutOf(std::span<const ANItem> items, const KWChar* frame,
@@ -252,6 +255,7 @@ constexpr KMember properties[] = {
     KPropertyOf<ANType9RecordGetOfrsMethod>(u"OfrsMethod"),
     KPropertyOf<ANType9RecordGetOfrsEquipment>(u"OfrsEquipment"),
     K_AN_PROPERTY_OF(ANType9Record, DeviceUniqueIdentifier),
+    KPropertyOf<ANType9RecordGetIncits378>(u"Incits378"),
 };
 constexpr KCollectionMember collections[] = {
     K_AN_PLAIN_COLLECTION_OF(ANType9Record, Position, Positions, BdifFPPosition),
@@ -465,9 +469,38 @@ KResult ANType9Record::CheckConsistency(const ANCheck& check) {
   for (const auto& [field, isBroken, message] : rules)
     if (isBroken) K_TRY(check.Report(field, -1, message, bctConsistency));
   K_TRY(ANMinutiaeCheck(check, this));
-  return version >= an50 ? ANOtherFeatureSetsCheck(check) : KResult(0);
+  if (version < an50) return 0;
+  if (isStandard && Find(firstFeatureField))
+    K_TRY(check.Report(formatField, -1, anNoPlaceForFeatures, bctConsistency, keInvalidOperation));
+  K_TRY(ANOtherFeatureSetsCheck(check));
+  return ANFeatureBlockCheck(check);
 }
 
 KResult ANType9Record::CanChangeVersion(KVersion) {
   return Find(impressionField) ? KResult(0) : KErrorReportW(keInvalidOperation, badImpression);
+}
+KVersion ANType9Record::GetMinimalVersion() const {
+  const KVersion minimal = ANAsciiRecord::GetMinimalVersion();
+  return version == an50 && ANFeatureBlockHasZeros(*this) ? std::max(minimal, an51) : minimal;
+}
+
+// Versions that have no features of INCITS 378 get their minutiae in standard format.
+KResult ANType9Record::PrepareVersion(KVersion newVersion) {
+  KRef<FMRecord> features;
+  KRef<KFRecord> print;
+  KRef<ANType9Record> converted;
+  if (version < an50 || newVersion >= an50 || HasStandardFormat()) return 0;
+  K_TRY(ANType9RecordGetIncits378(this, features.Out()));
+  if (!features) return 0;
+  K_TRY(FmrFingerViewToKFRecord(static_cast<HFmrFingerView>(static_cast<BdifView*>(features->views[0])), 0,
+                                print.Out()));
+  K_TRY(ANType9RecordFromKFRecord(newVersion, -1, true, print, flags, converted.Out()));
+  ANNewFields newFields(this);
+  newFields.Drop(formatField, formatField);
+  newFields.Drop(positionField, anMinutiaeField);
+  for (const KRef<ANField>& field : converted->fields)
+    for (const KRef<ANSubField>& subField : field->subFields)
+      if (field->number >= formatField) K_TRY(newFields.Add(field->number, subField->items));
+  K_TRY(ANType9RecordClearM1Block(this));
+  return newFields.Exchange();
 }

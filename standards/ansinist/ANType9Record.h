@@ -5,6 +5,7 @@
 
 #include "standards/ansinist/ANAnnotation.h"
 #include "standards/ansinist/ANAsciiRecord.h"
+#include "standards/ansinist/ANFeatureBlock.h"
 #include "standards/ansinist/ANMinutiae.h"
 #include "standards/ansinist/ANOtherFeatureSets.h"
 #include "standards/ansinist/ANUlwAnnotation.h"
@@ -48,6 +49,8 @@ struct ANType9Record final : ANAsciiRecord {
 
   KResult CheckConsistency(const ANCheck& check) override;
   KResult CanChangeVersion(KVersion newVersion) override;
+  KResult PrepareVersion(KVersion newVersion) override;
+  KVersion GetMinimalVersion() const override;
 };
 K_DECLARE_TYPE(ANType9Record);
 extern const ANFieldTable anType9Fields;

@@ -2,7 +2,6 @@
 #include <array>
 #include <vector>
 
-#include "biometrics/model/KFBlockMap.h"
 #include "core/base/KFormat.h"
 #include "standards/iso/minutiae/FmrBytes.h"
 #include "standards/iso/minutiae/FmrFeatureBytes.h"
@@ -57,15 +56,6 @@ constexpr FmrOwnFieldsTexts ownTexts = {
 KResult ReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field) {
   K_TRY(FmrReadOwnField(io, view, field, ownTexts));
   return io.Require(io.Rest() == 0, ownTexts[field - fofFirst].rest);
-}
-
-KResult WriteBlockOrientations(BdifWriter& io, const FmrDrovaneFields& fields) {
-  KUInt16 size;
-  KListOf<KUInt8> packed;
-  K_TRY(packed.SetCount(fields.blockOrientations.count + 2));
-  K_TRY(KFRecordPackBlockMap(fields.orientationsWidth, fields.orientationsHeight,
-                             fields.blockOrientations.begin(), packed.begin(), &size));
-  return io.Bytes(packed.Span().first(size));
 }
 
 // ---- Blocks ----
@@ -143,7 +133,6 @@ KResult FmrExtendedDataBytes(BdifReader& io, FmrFingerView& view, const FMRecord
 
 KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FMRecord& record) {
   const FmrMinutiae& minutiae = view.minutiae;
-  const FmrDrovaneFields& own = view.drovane;
   const auto block = [&](bool isThere, KUInt16 type, auto body) {
     if (!isThere) return KResult(0);
     K_TRY(io(type));
@@ -156,19 +145,6 @@ KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FM
                    return FmrWriteRidgeCounts(to, view.edition.version, minutiae, neighbors);
                  });
   };
-  const auto bytes = [&](bool isThere, KUInt16 type, const KListOf<KUInt8>& values) {
-    return block(isThere, type, [&](BdifWriter& to) { return to.Bytes(values.Span()); });
-  };
-  const auto byte = [&](KUInt16 type, KInt32 value) {
-    return block(value >= 0, type, [&](BdifWriter& to) { return to(BdifIn<1>(value)); });
-  };
-  const auto extras = [&](KUInt16 type, const FmrNeighbors& neighbors) {
-    return block(neighbors.extras.count > 0, type, [&](BdifWriter& to) {
-      for (const FmrExtraNeighbor& extra : neighbors.extras)
-        K_TRY(to(BdifIn<1>(extra.minutia), BdifIn<1>(extra.neighbor), extra.ridgeCount));
-      return KResult(0);
-    });
-  };
 
   K_TRY(ridgeCounts(1, minutiae.fourNeighbors));
   K_TRY(ridgeCounts(2, minutiae.eightNeighbors));
@@ -178,14 +154,10 @@ KResult FmrExtendedDataBytes(BdifWriter& io, const FmrFingerView& view, const FM
                 return FmrWritePoints(to, view.edition.standard, view.deltas);
               }));
   if (!UsesDrovaneFields(io.flags, record)) return 0;
-  K_TRY(bytes(minutiae.curvatures.isPresent, fofCurvatures, minutiae.curvatures.values));
-  K_TRY(bytes(minutiae.gs.isPresent, fofGs, minutiae.gs.values));
-  K_TRY(block(own.orientationsWidth > 0 && own.orientationsHeight > 0, fofBlockOrientations,
-              [&](BdifWriter& to) { return WriteBlockOrientations(to, own); }));
-  K_TRY(byte(fofFingerQuality, own.fingerQuality));
-  K_TRY(byte(fofFingerG, own.fingerG));
-  K_TRY(byte(fofSubRecordQuality, own.subRecordQuality));
-  K_TRY(bytes(own.hasPossiblePositions, fofPossiblePositions, own.possiblePositions));
-  K_TRY(extras(fofFourNeighborExtras, minutiae.fourNeighbors));
-  return extras(fofEightNeighborExtras, minutiae.eightNeighbors);
+  for (KUInt16 type = fofFirst; type <= fofLast; type++) {
+    const auto field = FmrOwnField(type);
+    K_TRY(block(FmrHasOwnField(view, field), type,
+                [&](BdifWriter& to) { return FmrWriteOwnField(to, view, field); }));
+  }
+  return 0;
 }

@@ -54,6 +54,21 @@ KResult ReadExtras(BdifReader& io, const FmrFingerView& view, FmrNeighbors& neig
   return 0;
 }
 
+KResult WriteBlockOrientations(BdifWriter& io, const FmrDrovaneFields& fields) {
+  KUInt16 size;
+  KListOf<KUInt8> packed;
+  K_TRY(packed.SetCount(fields.blockOrientations.count + 2));
+  K_TRY(KFRecordPackBlockMap(fields.orientationsWidth, fields.orientationsHeight,
+                             fields.blockOrientations.begin(), packed.begin(), &size));
+  return io.Bytes(packed.Span().first(size));
+}
+
+KResult WriteExtras(BdifWriter& io, const FmrNeighbors& neighbors) {
+  for (const FmrExtraNeighbor& extra : neighbors.extras)
+    K_TRY(io(BdifIn<1>(extra.minutia), BdifIn<1>(extra.neighbor), extra.ridgeCount));
+  return 0;
+}
+
 }  // namespace
 
 KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
@@ -80,6 +95,56 @@ KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
       return ReadExtras(io, view, view.minutiae.fourNeighbors, texts);
     case fofEightNeighborExtras:
       return ReadExtras(io, view, view.minutiae.eightNeighbors, texts);
+  }
+  return 0;
+}
+
+bool FmrHasOwnField(const FmrFingerView& view, FmrOwnField field) {
+  const FmrDrovaneFields& own = view.drovane;
+  switch (field) {
+    case fofCurvatures:
+      return view.minutiae.curvatures.isPresent;
+    case fofGs:
+      return view.minutiae.gs.isPresent;
+    case fofBlockOrientations:
+      return own.orientationsWidth > 0;
+    case fofFingerQuality:
+      return own.fingerQuality >= 0;
+    case fofFingerG:
+      return own.fingerG >= 0;
+    case fofSubRecordQuality:
+      return own.subRecordQuality >= 0;
+    case fofPossiblePositions:
+      return own.hasPossiblePositions;
+    case fofFourNeighborExtras:
+      return view.minutiae.fourNeighbors.extras.count > 0;
+    case fofEightNeighborExtras:
+      return view.minutiae.eightNeighbors.extras.count > 0;
+  }
+  return false;
+}
+
+KResult FmrWriteOwnField(BdifWriter& io, const FmrFingerView& view, FmrOwnField field) {
+  const FmrDrovaneFields& own = view.drovane;
+  switch (field) {
+    case fofCurvatures:
+      return io.Bytes(view.minutiae.curvatures.values.Span());
+    case fofGs:
+      return io.Bytes(view.minutiae.gs.values.Span());
+    case fofBlockOrientations:
+      return WriteBlockOrientations(io, own);
+    case fofFingerQuality:
+      return io(BdifIn<1>(own.fingerQuality));
+    case fofFingerG:
+      return io(BdifIn<1>(own.fingerG));
+    case fofSubRecordQuality:
+      return io(BdifIn<1>(own.subRecordQuality));
+    case fofPossiblePositions:
+      return io.Bytes(own.possiblePositions.Span());
+    case fofFourNeighborExtras:
+      return WriteExtras(io, view.minutiae.fourNeighbors);
+    case fofEightNeighborExtras:
+      return WriteExtras(io, view.minutiae.eightNeighbors);
   }
   return 0;
 }

@@ -1,5 +1,5 @@
-// Reads the values that this system adds to a view, whose blocks have the numbers below in binary records and
-// in XML.
+// The values that this system adds to a view. In binary records and in XML, their blocks have the numbers
+// below.
 
 #pragma once
 
@@ -28,3 +28,6 @@ using FmrOwnFieldsTexts = FmrOwnFieldTexts[fofLast - fofFirst + 1];
 // From the reader's first byte on. Behind a grid of orientations there may be more.
 KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
                         const FmrOwnFieldsTexts& texts);
+
+bool FmrHasOwnField(const FmrFingerView& view, FmrOwnField field);
+KResult FmrWriteOwnField(BdifWriter& io, const FmrFingerView& view, FmrOwnField field);  // that it has

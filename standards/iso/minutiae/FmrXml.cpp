@@ -420,31 +420,6 @@ constexpr FmrOwnFieldsTexts ownTexts = {
      u"Drovane minutiae eight neighbors data size does not match expected"},
 };
 
-bool HasOwnField(const FmrFingerView& view, FmrOwnField field) {
-  const FmrDrovaneFields& own = view.drovane;
-  switch (field) {
-    case fofCurvatures:
-      return view.minutiae.curvatures.isPresent;
-    case fofGs:
-      return view.minutiae.gs.isPresent;
-    case fofBlockOrientations:
-      return own.orientationsWidth > 0;
-    case fofFingerQuality:
-      return own.fingerQuality >= 0;
-    case fofFingerG:
-      return own.fingerG >= 0;
-    case fofSubRecordQuality:
-      return own.subRecordQuality >= 0;
-    case fofPossiblePositions:
-      return own.hasPossiblePositions;
-    case fofFourNeighborExtras:
-      return view.minutiae.fourNeighbors.extras.count > 0;
-    case fofEightNeighborExtras:
-      return view.minutiae.eightNeighbors.extras.count > 0;
-  }
-  return false;
-}
-
 KResult ReadOwnField(Reading& reading, KXmlElement element) {
   reading.isPastAll = true;
   if (!(reading.flags & FMRFV_USE_DROVANE_FIELDS) || reading.flags & FMRFV_SKIP_DROVANE_FIELDS) return 0;
@@ -452,7 +427,7 @@ KResult ReadOwnField(Reading& reading, KXmlElement element) {
   KUInt16 code = 0;
   K_TRY(ReadNumber(type, &code, u"Unable to parse VendorSpecificData's TypeCode value in ISO XML file"));
   const auto field = FmrOwnField(code);
-  if (code < fofFirst || code > fofLast || HasOwnField(reading.view, field)) return 0;
+  if (code < fofFirst || code > fofLast || FmrHasOwnField(reading.view, field)) return 0;
   K_TRY(Require(bool(data), u"VendorSpecificData does NOT contain Data element in ISO XML file"));
 
   const std::string text = data.Text();

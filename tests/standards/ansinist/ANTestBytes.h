@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,19 @@ struct ANTestField {
   KInt32 number;
   std::string text;
 };
+
+// The fields with other texts, or with more of them; "none" takes one away.
+inline std::vector<ANTestField> ANTestChanged(std::vector<ANTestField> fields,
+                                              const std::vector<ANTestField>& changes) {
+  for (const ANTestField& field : changes) {
+    const auto place =
+        std::ranges::find_if(fields, [&](const ANTestField& other) { return other.number >= field.number; });
+    const bool isThere = place != fields.end() && place->number == field.number;
+    isThere ? void(place->text = field.text) : void(fields.insert(place, field));
+  }
+  std::erase_if(fields, [](const ANTestField& field) { return field.text == "none"; });
+  return fields;
+}
 
 // A tagged record; LEN comes first by itself.
 inline std::string ANTestRecord(KInt32 type, const std::vector<ANTestField>& fields) {

@@ -18,15 +18,7 @@ const char* const neighbors =
     "3/25762538102///2,4/255,15/255,15/255,15/255,15/255,15/255,15/255,15";
 
 std::string Bytes(const char* version, const std::vector<ANTestField>& changes) {
-  std::vector<ANTestField> fields = plain;
-  for (const ANTestField& field : changes) {
-    const auto place =
-        std::ranges::find_if(fields, [&](const ANTestField& other) { return other.number >= field.number; });
-    const bool isThere = place != fields.end() && place->number == field.number;
-    isThere ? void(place->text = field.text) : void(fields.insert(place, field));
-  }
-  std::erase_if(fields, [](const ANTestField& field) { return field.text == "none"; });
-  return ANTestTransaction(9, fields, version);
+  return ANTestTransaction(9, ANTestChanged(plain, changes), version);
 }
 struct Print {
   KRef<ANTemplate> transaction;
