@@ -176,7 +176,7 @@ KResult List(const KdmDevices& known, KdmDevices* pFound) {
 }
 
 // The library's threads may still run after its end: it stays loaded.
-KResult Start() {
+KResult Start(HKString) {
   platform::Library* pPinned;
   const std::string file = platform::ImagePath(reinterpret_cast<const void*>(api.UFS_Init));
   if (const auto error = platform::LoadLibrary(file.c_str(), &pPinned))

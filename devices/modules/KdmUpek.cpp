@@ -189,7 +189,7 @@ KResult List(const KdmDevices&, KdmDevices* pFound) {
   return 0;
 }
 
-KResult Start() { return K_VENDOR(ABSInitialize); }
+KResult Start(HKString) { return K_VENDOR(ABSInitialize); }
 KResult Stop() { return K_VENDOR(ABSTerminate); }
 
 constexpr const KWChar* usbVendorIds[] = {u"147E", u"0483"};

@@ -7,6 +7,12 @@ namespace {
 
 thread_local const KdmCapture* shownHere;  // the capture whose frame this thread is showing
 
+std::mutex runningLock;
+std::vector<std::shared_ptr<KdmCapture>>& Running() {  // never destroyed
+  static auto& captures = *new std::vector<std::shared_ptr<KdmCapture>>;
+  return captures;
+}
+
 }  // namespace
 
 KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KSingle vertResolution,
@@ -25,30 +31,47 @@ KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KS
   return 0;
 }
 
+std::shared_ptr<KdmCapture> KdmCapture::Of(const void* pDevice) {
+  const std::lock_guard guard(runningLock);
+  const auto capture = std::ranges::find(Running(), pDevice, [](const auto& c) { return c->device.get(); });
+  return capture == Running().end() ? nullptr : *capture;
+}
+
 KResult KdmCapture::Show(HKImage hFrame, KBiometricStatus* pStatus) {
   const std::lock_guard guard(showing);
-  if (!KBiometricStatusIsFinal(finalStatus)) image = hFrame;
+  if (!isDecided) image = hFrame;
   return Show(pStatus);
 }
 
+void KdmCapture::Finish(HKImage hLast, KBiometricStatus status) {
+  const std::lock_guard guard(showing);
+  if (IsOver()) return;
+  image = hLast;
+  Decide(status);
+}
+
+void KdmCapture::Decide(KBiometricStatus status) {
+  const std::lock_guard guard(lock);
+  finalStatus = status;
+  isDecided = true;
+  changed.notify_all();
+}
+
 KResult KdmCapture::Show(KBiometricStatus* pStatus) {
-  if (KBiometricStatusIsFinal(finalStatus)) {  // it comes too late
+  if (isDecided) {  // it comes too late
     *pStatus = finalStatus;
     return 0;
   }
   const HKImage hFrame = image;
   shownHere = this;
   const KResult result =
-      request.pPreview(&device, request.hBiometric, &hFrame, 1, pStatus, request.pPreviewParam);
+      request.pPreview(device.get(), request.hBiometric, &hFrame, 1, pStatus, request.pPreviewParam);
   shownHere = nullptr;
-  if (result < 0 || !KBiometricStatusIsFinal(*pStatus)) return result;
-  const std::lock_guard guard(lock);
-  finalStatus = *pStatus;
-  changed.notify_all();
+  if (result >= 0 && KBiometricStatusIsFinal(*pStatus)) Decide(*pStatus);
   return result;
 }
 
-bool KdmCapture::IsOver() const { return isCanceled || KBiometricStatusIsFinal(finalStatus); }
+bool KdmCapture::IsOver() const { return isCanceled || isDecided; }
 
 bool KdmCapture::WaitUntilOver(KInt32 milliseconds) {
   std::unique_lock guard(lock);
@@ -56,8 +79,12 @@ bool KdmCapture::WaitUntilOver(KInt32 milliseconds) {
 }
 
 KResult KdmCapture::Run(HKImage* phImage, KBiometricStatus* pStatus) {
-  KResult result = device.Begin(*this);
-  while (result >= 0 && !KBiometricStatusIsFinal(finalStatus)) {
+  {
+    const std::lock_guard guard(runningLock);
+    Running().push_back(shared_from_this());
+  }
+  KResult result = device->Begin(*this);
+  while (result >= 0 && !isDecided) {
     result = TakeFrame();
     if (result >= 0) WaitUntilOver(module.family.pause);
   }
@@ -65,7 +92,11 @@ KResult KdmCapture::Run(HKImage* phImage, KBiometricStatus* pStatus) {
     const std::lock_guard guard(cancelling);
     isWorking = false;
   }
-  KKeepFirst(result, device.End(*this));
+  KKeepFirst(result, device->End(*this));
+  {
+    const std::lock_guard guard(showing);
+    isDecided = true;  // by a failure, if by nothing else
+  }
   K_TRY(result);
   *pStatus = finalStatus;
   *phImage = image.Detach();
@@ -77,12 +108,15 @@ KResult KdmCapture::TakeFrame() {
   if (!isCanceled) {
     status = KBiometricStatus::None;
     K_TRY(CheckConnection());
-    const KResult result = device.Grab(*this, &status);
+    const KResult result = device->Grab(*this, &status);
     if (result < 0 || result == kdmNothingNew) return result;
+    wasFree |= status == KBiometricStatus::ObjectNotFound;
+    if (module.family.startsWithoutFinger && !wasFree && status == KBiometricStatus::Ok)
+      status = KBiometricStatus::None;
   }
   const std::lock_guard guard(showing);
   if (status != KBiometricStatus::Canceled || !module.family.hidesCancel) return Show(&status);
-  finalStatus = status;
+  Decide(status);
   return 0;
 }
 
@@ -100,6 +134,10 @@ KResult KdmCapture::CheckConnection() {
 }
 
 void KdmCapture::End() {
+  {
+    const std::lock_guard guard(runningLock);
+    std::erase(Running(), shared_from_this());
+  }
   const std::lock_guard guard(lock);
   hasEnded = true;
   changed.notify_all();
@@ -115,7 +153,7 @@ KResult KdmCapture::Cancel() {
   for (;;) {  // a library forgets what it is told before it waits for a finger
     {
       const std::lock_guard guard(cancelling);
-      if (isWorking) K_TRY(device.Cancel());
+      if (isWorking) K_TRY(device->Cancel());
     }
     std::unique_lock guard(lock);
     if (changed.wait_for(guard, std::chrono::milliseconds(100), [this] { return hasEnded; })) return 0;

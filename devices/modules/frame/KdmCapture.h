@@ -28,16 +28,23 @@ struct KdmCaptureRequest {
 KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KSingle vertResolution,
                        const void* pPixels, HKImage* phImage);
 
-class KdmCapture {
+class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
  public:
-  KdmCapture(KdmModuleState& m, KdmDevice& d, const KdmCaptureRequest& r)
-      : request(r), module(m), device(d) {}
+  KdmCapture(KdmModuleState& m, std::shared_ptr<KdmDevice> d, const KdmCaptureRequest& r)
+      : request(r), device(std::move(d)), module(m) {}
+
+  // The capture that runs on a device, for callbacks that a library was given the device for: it may call
+  // them once more when the capture, and even the device, has gone. NULL: it has.
+  static std::shared_ptr<KdmCapture> Of(const void* pDevice);
 
   const KdmCaptureRequest request;
+  const std::shared_ptr<KdmDevice> device;
   KRef<KImage> image;  // what the device grabs into; the last one is handed over
 
   // For libraries that call back with frames while the device waits in Grab. A final status ends the capture.
   KResult Show(HKImage hFrame, KBiometricStatus* pStatus);
+  void Finish(HKImage hLast, KBiometricStatus status);  // the host has no say, and any status ends it
+  KBiometricStatus FinalStatus() const { return finalStatus; }
   bool IsOver() const;  // somebody has cancelled it, or a final frame was shown
   bool WaitUntilOver(KInt32 milliseconds);
 
@@ -48,17 +55,19 @@ class KdmCapture {
  private:
   KResult TakeFrame();
   KResult Show(KBiometricStatus* pStatus);  // the image, while `showing` is held
+  void Decide(KBiometricStatus status);
   KResult CheckConnection();
 
   KdmModuleState& module;
-  KdmDevice& device;
   KInt64 connectionChecked = 0;
+  bool wasFree = false;  // no finger lay there, once
 
   std::mutex showing;     // held while the host looks at a frame, and the image changes
   std::mutex cancelling;  // held while the library is told to stop
   bool isWorking = true;  // under it: the library can be told
 
   std::atomic<bool> isCanceled{false};
+  std::atomic<bool> isDecided{false};  // nothing changes the image and the status any more
   std::atomic<KBiometricStatus> finalStatus{KBiometricStatus::None};
   std::mutex lock;  // under which the end comes nearer
   std::condition_variable changed;

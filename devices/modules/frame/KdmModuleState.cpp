@@ -131,7 +131,7 @@ KResult KdmModuleState::Load() {
   for (const KdmLibrary& library : family.libraries)
     K_TRY(KDynamicBindingsBindW(loaded, library.name, folder, library.symbols.data(),
                                 KInt32(library.symbols.size()), library.pEntries));
-  if (family.start) K_TRY(family.start());
+  if (family.start) K_TRY(family.start(folder));
   bindings = loaded;
   return 0;
 }
@@ -367,7 +367,7 @@ KResult KdmModuleState::StartCapture(HKdmDevice hDevice, const KdmCaptureRequest
         devices, [&](const auto& d) { return d->capture && d->exclusiveGroup == device->exclusiveGroup; });
     if (family.otherIsCapturing && isGroupCapturing)
       return KErrorReportW(keInvalidOperation, family.otherIsCapturing);
-    device->capture = *pCapture = std::make_shared<KdmCapture>(*this, *device, request);
+    device->capture = *pCapture = std::make_shared<KdmCapture>(*this, device, request);
     *pDevice = device;
     return KResult(0);
   });

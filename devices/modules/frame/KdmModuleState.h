@@ -28,8 +28,8 @@ struct KdmFamily {
   std::span<const KWChar* const> usbVendorIds = {};
   KdmDeviceFilter usbFilter = nullptr;
 
-  std::span<const KdmLibrary> libraries = {};  // in the order in which they are loaded
-  KResult (*start)() = nullptr;                // once they are
+  std::span<const KdmLibrary> libraries = {};    // in the order in which they are loaded
+  KResult (*start)(HKString hFolder) = nullptr;  // once they are, from that folder
   KResult (*stop)() = nullptr;
 
   // The scanners that are there now, unopened; `known` has those that were there before, to take over as
@@ -45,6 +45,8 @@ struct KdmFamily {
   KInt32 pause = 10;                         // milliseconds between frames
   const KWChar* otherIsCapturing = nullptr;  // why a second scanner can't capture; NULL: it can
   bool capturesManually = false;             // it takes both ways alike
+  bool startsWithoutFinger =
+      false;  // one that lay there before, perhaps from the last capture, doesn't count
   bool refreshesWhileCapturing = false;
   bool leavesOutBroken = false;    // a scanner that doesn't open is no failure
   bool hidesCancel = false;        // a cancelled capture shows no last frame

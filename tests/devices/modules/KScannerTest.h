@@ -20,6 +20,7 @@ class KScannerTest : public testing::Test {
   ~KScannerTest() override { platform::RemoveDevice("scanner"); }
 
   void PlugIn(const char* vendorId, const char* maker = "") {
+    scanner.PlugIn();
     platform::AddDevice({.path = "scanner", .vendorId = vendorId, .maker = maker});
     K_OK(KDeviceManagerRefresh(manager));
     KRef<KDevice> found;

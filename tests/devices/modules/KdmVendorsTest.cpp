@@ -59,6 +59,7 @@ TEST_F(KdmUpekTest, TellsTheLibrarysErrors) {
 
 TEST_F(KdmUpekTest, LeavesOutAScannerThatDoesNotOpen) {
   scanner.Answer("ABSListImageFormats", -5001);
+  scanner.PlugIn();
   platform::AddDevice({.path = "scanner", .vendorId = "147E"});
   K_OK(KDeviceManagerRefresh(manager));
   KInt32 count;

@@ -12,10 +12,15 @@ ScriptedScanner* TheScriptedScanner() {
 
 void ScriptedScanner::Reset() {
   const std::lock_guard guard(lock);
-  isPlugged = true;
+  isPlugged = false;
   pollsLeft = std::numeric_limits<int>::max();
   answers.clear();
   calls.clear();
+}
+
+void ScriptedScanner::PlugIn() {
+  const std::lock_guard guard(lock);
+  isPlugged = true;
 }
 
 void ScriptedScanner::Unplug() {

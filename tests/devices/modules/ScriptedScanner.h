@@ -13,7 +13,8 @@ class ScriptedScanner {
  public:
   // ---- For tests ----
 
-  void Reset();                                        // one scanner without a finger, and all calls succeed
+  void Reset();                                        // nothing is plugged in, and all calls succeed
+  void PlugIn();                                       // a scanner without a finger
   void Unplug();                                       // while the system doesn't know it yet
   void BringFinger(int afterPolls = 3);                // that many times nobody lies there yet
   void Answer(const std::string& function, int code);  // instead of what it would give; 0: that again
@@ -34,7 +35,7 @@ class ScriptedScanner {
 
  private:
   mutable std::mutex lock;
-  bool isPlugged = true, isAwaited = false, isCanceled = false;
+  bool isPlugged = false, isAwaited = false, isCanceled = false;
   int pollsLeft = 0;
   std::map<std::string, int> answers, calls;
 };

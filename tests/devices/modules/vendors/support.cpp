@@ -1,0 +1,1 @@
+// What vendors load beside their libraries has nothing that a module calls.
