@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "biometrics/faces/KLFaceNetwork.h"
+#include "biometrics/faces/KLPassiveNet.h"
 
 namespace {
 
@@ -192,18 +193,12 @@ KResult KLEthnicityEstimate(HKLAttributes hAttributes) {
 
 KResult KLPassiveLivenessConfidence(HKLAttributes hAttributes) {
   K_NOT_NULL(hAttributes);
-  constexpr KLNetworkInput input{
-      3, {0, 1, 2}, {-123.675f, -116.28f, -103.53f}, {0.017124753f, 0.017507004f, 0.017429193f}};
   constexpr KSingle fullSize = 336;  // a smaller face tells less
-  KRef<KBlob> answer;
-  K_TRY(KLAskFaceNetwork(u"faces/detect-segments/liveness/passive", 0x100,
-                         u"Required passive liveness model file is missing",
-                         hAttributes->workingData.livenessCrop, input, 0, answer.Out()));
-  const std::span scores = KBlobValues(answer);
-  if (scores.empty()) return KErrorReportW(keFailed);
+  KSingle score;
+  K_TRY(KLPassiveNetScore(hAttributes->workingData.livenessCrop, &score));
   const KRect& face = hAttributes->boundingRect;
   const KSingle size = (KSingle(face.width) + KSingle(face.height)) / 2;
-  hAttributes->livenessConfidence = KLPercentOf(std::min(1.f, size / fullSize) * scores[0]);
+  hAttributes->livenessConfidence = KLPercentOf(std::min(1.f, size / fullSize) * score);
   return 0;
 }
 

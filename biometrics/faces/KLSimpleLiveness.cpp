@@ -79,11 +79,6 @@ KSingle ScoreEyes(const State::Eye& leftEye, const State::Eye& rightEye) {
 
 }  // namespace
 
-void KLSimpleLivenessState::History::Push(KLPlace pair) {
-  if (count == capacity) std::copy(pairs + 1, pairs + count--, pairs);
-  pairs[count++] = pair;
-}
-
 KResult KLSimpleLivenessStep(KLSimpleLivenessState* pState, const KLSimpleLivenessFrame& frame) {
   K_NOT_NULL(pState);
   K_NOT_NULL(frame.arTransformedPoints);

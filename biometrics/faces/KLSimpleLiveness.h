@@ -3,18 +3,11 @@
 
 #pragma once
 
+#include "biometrics/faces/KLHistory.h"
 #include "biometrics/faces/KLTrackingParams.h"
 
 struct KLSimpleLivenessState {
-  struct History {  // the last pairs of a yaw and what was seen at it
-    static constexpr KInt32 capacity = 10;
-
-    KLPlace pairs[capacity];
-    KInt32 count = 0;
-
-    void Push(KLPlace pair);
-    std::span<const KLPlace> Span() const { return {pairs, KSizeType(count)}; }
-  };
+  using History = KLHistory<KLPlace, 10>;  // pairs of a yaw and what was seen at it
   struct Eye {
     History history;
     KSingle min = 0, max = 0;  // of all yaws that it has seen

@@ -1,0 +1,20 @@
+#include "biometrics/faces/KLLivenessEyePoints.h"
+
+#include "biometrics/model/FpModelFit.h"
+#include "biometrics/model/KTrainedModel.h"
+
+KResult KLLivenessEyePoints(HKImage hEyeImage, KLPlace* arPoints, KSingle* pScore) {
+  K_NOT_NULL(hEyeImage);
+  K_NOT_NULL(arPoints);
+  K_NOT_NULL(pScore);
+  constexpr KInt32 count = KLLivenessEyePointCount, startCount = 20;
+  KRef<FpModel> model;
+  KSingle confidences[count], sum = 0;
+  K_TRY(KLoadModel(u"faces/detect-segments/liveness/eye", 0x100, FpModelReadStream,
+                   u"Liveness eye points detector model file is missing", model.Out()));
+  K_TRY(FpModelFitPoints(model, hEyeImage, 0, 0, KSingle(hEyeImage->width), KSingle(hEyeImage->height),
+                         startCount, count, &arPoints->x, confidences));
+  for (const KSingle confidence : confidences) sum += confidence;
+  *pScore = sum / count;
+  return 0;
+}

@@ -1,0 +1,163 @@
+#include "biometrics/faces/KLLivenessBlock.h"
+
+#include <map>
+#include <numbers>
+
+#include "biometrics/faces/KLFaceWarp.h"
+#include "biometrics/faces/KLTrackingParams.h"
+#include "examples/heads/KDrawnHead.h"
+#include "media/image/KImageCopy.h"
+#include "tests/biometrics/faces/KLTestDetection.h"
+#include "tests/biometrics/faces/KLTestPerson.h"
+#include "tests/biometrics/model/ShapeModels.h"
+
+namespace {
+
+constexpr KInt32 pointCount = FpHead::pointCount;
+
+// ---- The models ----
+
+// Moves the pupil by a share for each column that is as dark as one.
+std::string EyeModel() {
+  constexpr KSingle pupilWidth = 14.5f;  // columns; drawn pupils move farther than real ones
+  constexpr KInt16 darkness = 110;       // against the skin
+  ShapeModelWriter model{.meanShape = {0.333f, 0.5f, 0.667f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.4f, 0.6f},
+                         .features = {{0.5f, 0.05f}},
+                         .stages = {{}}};
+  for (KInt32 column = 34; column < 66; column++) {
+    std::vector<KSingle> move(model.meanShape.size());
+    const std::vector<KSingle> none = move;
+    move[1] = (KSingle(column) + 0.5f - 50) / 100 / pupilWidth;
+    model.stages[0].push_back({{{0, KUInt16(model.features.size()), darkness}}, {move, none}});
+    model.features.push_back({(KSingle(column) + 0.5f) / 100, 0.5f});
+  }
+  return model.Write();
+}
+
+// Closed eyes are red skin where the iris would be; a blue cloth covers them.
+NetWriter BlinkNet() {
+  constexpr KInt32 size = 60;
+  NetWriter net({1, 3, size, size});
+  KLTestAddLayer(net, size, {{0, 30, 26, 3.2f}, {1, 0, 0, 1}, {2, 30, 30, 1}}, {127.5f, 127.5f, 127.5f},
+                 1 / 128.f, true);
+  return net;
+}
+
+// Faces on a screen are pale.
+NetWriter PassiveNet() {
+  constexpr KInt32 size = 336;
+  NetWriter net({1, 3, size, size});
+  KLTestAddLayer(net, size, {{0, size / 2, size / 2, 1.5f}}, {123.675f, 116.28f, 103.53f}, 0.017124753f);
+  return net;
+}
+
+struct Models : KFTestModels {
+  Models() {
+    Add("faces/detect-segments/liveness/eye", 0x100, EyeModel());
+    Add("faces/detect-segments/blink", 0x300, BlinkNet());
+    Add("faces/detect-segments/liveness/passive", 0x100, PassiveNet());
+  }
+};
+
+// ---- The people ----
+
+enum class Subject { Person, StaringPerson, Picture, PictureOnScreen };
+
+KDrawnHead Draw(KSingle yaw, KSingle pitch, KSingle gazeYaw, bool isBlinking, double red) {
+  static std::map<std::array<double, 5>, KDrawnHead> heads;
+  KDrawnHead& head = heads[{yaw, pitch, gazeYaw, double(isBlinking), red}];
+  if (head.image) return head;
+  KHeadPicture picture{.width = 300, .height = 320, .eyesX = 150, .eyesY = 140, .eyeDistance = 80};
+  picture.yaw = yaw;
+  picture.pitch = pitch;
+  picture.gazeYaw = gazeYaw;
+  picture.eyeOpening = isBlinking ? 0 : 1;
+  picture.skin.red = red;
+  EXPECT_GE(KDrawHead(picture, &head), 0);
+  return head;
+}
+
+KDrawnHead Draw(Subject subject, const KLTestPerson& person) {
+  const double red = subject == Subject::PictureOnScreen ? 130 : KHeadPicture().skin.red;
+  if (subject < Subject::Picture)
+    return Draw(person.yaw, person.pitch, subject == Subject::StaringPerson ? person.yaw : 0,
+                person.isBlinking, red);
+  KDrawnHead head = Draw(0, 0, 0, false, red);
+  const double squeeze = std::cos(person.yaw * std::numbers::pi / 180), middle = head.image->width / 2;
+  KRef<KImage> turned;
+  EXPECT_GE(KImageCreate(kpfRgb8U, head.image->width, head.image->height, 0, 0, turned.Out()), 0);
+  const KLAffine back{{KSingle(1 / squeeze), 0, KSingle(middle - middle / squeeze), 0, 1, 0}};
+  EXPECT_GE(KLImageWarpAffine(head.image, back, turned), 0);
+  for (KDrawnPoint& point : head.points) point.x = middle + (point.x - middle) * squeeze;
+  head.image = turned;
+  return head;
+}
+
+struct Stream {
+  KLTrackingParams tracking;
+  KLLivenessBlock liveness;
+  KRef<KLAttributes> attributes;
+
+  explicit Stream(KLStreamParams params) {
+    params.livenessConstDeltaTime = KUInt32(std::lround(kltFrameTime * 1000));
+    EXPECT_PRED_FORMAT1(KTestSucceeded, KLLivenessBlockInit(&liveness, &tracking, params));
+  }
+
+  KResult Show(const KDrawnHead& head, KSingle yaw, KSingle pitch) {
+    K_TRY(KLAttributesCreate(attributes.Out()));
+    K_TRY(KLAttributesSetOriginalImage(attributes, head.image, nullptr));
+    for (KInt32 i = 0; i < pointCount; i++)
+      K_TRY(attributes->featurePoints.Add({KUInt16(1024 + i), KUInt16(std::lround(head.points[i].x)),
+                                           KUInt16(std::lround(head.points[i].y)), 95}));
+    attributes->yaw = yaw;
+    attributes->pitch = pitch;
+    attributes->rightEyeCenter = attributes->featurePoints[36];
+    attributes->leftEyeCenter = attributes->featurePoints[45];
+    K_TRY(KLTrackingUpdate(&tracking, attributes, true, 50));
+    return KLLivenessBlockProcess(&liveness, head.image, attributes->grayImage, attributes);
+  }
+};
+
+struct Outcome {
+  KLLivenessResult result;
+  KSingle seconds;
+};
+
+Outcome Judge(KLStreamParams params, Subject subject, KLTestPerson person = {}) {
+  params.parallelPassiveLiveness = false;
+  params.livenessMaximalDuration = 6000;
+  Stream stream(params);
+  KLActiveLivenessState& run = stream.liveness.active;
+  while (!run.IsFinished() && run.elapsed < 30) {
+    (void)person.Act(run);
+    const KResult result = stream.Show(Draw(subject, person), person.yaw, person.pitch);
+    EXPECT_PRED_FORMAT1(KTestSucceeded, result);
+    if (result < 0) break;
+    if (run.frameUse == KLFrameUse::Sample) EXPECT_GE(KLLivenessBlockAddSample(&stream.liveness), 0);
+  }
+  return {run.result, run.elapsed};
+}
+
+}  // namespace
+
+TEST(KLLivenessBlockTest, WhoDoesWhatHeIsAskedIsLive) {
+  const Models models;
+  for (const KLivenessMode mode : kltLivenessModes) {
+    const Outcome outcome = Judge(KLTestLivenessParams(mode), Subject::Person);
+    EXPECT_EQ(outcome.result, KLLivenessResult::Live) << KInt32(mode) << " " << outcome.seconds;
+  }
+}
+
+TEST(KLLivenessBlockTest, NobodyElseIs) {
+  const Models models;
+  for (const KLivenessMode mode : kltLivenessModes) {
+    const KLStreamParams params = KLTestLivenessParams(mode);
+    EXPECT_LT(Judge(params, Subject::Person, {.obeys = false}).result, KLLivenessResult::Undecided)
+        << KInt32(mode);
+    if (mode != KLivenessMode::Custom)  // whose turns by lot a picture may follow
+      EXPECT_LT(Judge(params, Subject::Picture).result, KLLivenessResult::Undecided) << KInt32(mode);
+    EXPECT_LT(Judge(params, Subject::PictureOnScreen).result, KLLivenessResult::Undecided) << KInt32(mode);
+  }
+  EXPECT_LT(Judge(KLTestLivenessParams(KLivenessMode::Simple), Subject::StaringPerson).result,
+            KLLivenessResult::Undecided);
+}
