@@ -84,13 +84,22 @@ KResult ANValues::RemoveAt(KInt32 index) {
   K_INDEX(index, count);
   return ANRecordRemoveSubField(hRecord, info->number, Place(index));
 }
+// Subfields by their places, as many at a time as there are beside each other.
+KResult ANValues::RemoveIf(auto&& isWanted) {
+  for (KInt32 end = hField ? hField->subFields.count : 0; end > 0; end--) {
+    KInt32 first = end;
+    while (first > 0 && isWanted(first - 1)) first--;
+    if (first == end) continue;
+    if (end - first == hField->subFields.count) return ANRecordRemoveFieldByNumber(hRecord, info->number);
+    K_TRY(ANFieldRemoveSubFieldRangeInternal(hField, first, end - first));
+    end = first;
+  }
+  return 0;
+}
 KResult ANValues::Clear() {
   K_TRY(Open());
-  if (!hField) return 0;
-  if (!layout.isOfKind) return ANRecordRemoveFieldByNumber(hRecord, info->number);
-  for (KInt32 i = hField->subFields.count; i-- > 0;)
-    if (layout.isOfKind(hField->subFields[i]->items)) K_TRY(ANRecordRemoveSubField(hRecord, info->number, i));
-  return 0;
+  return RemoveIf(
+      [this](KInt32 i) { return !layout.isOfKind || layout.isOfKind(hField->subFields[i]->items); });
 }
 
 KResult ANValues::GetCapacity(KInt32* pValue) {
@@ -161,11 +170,11 @@ KResult ANValues::SetBits(KUInt32 value) {
   const KResult result =
       forEach(value & ~oldValue, [this](KUInt32 bit) { return ANAdd(*this, &bit, nullptr); });
   K_TRY(Open());
-  for (KInt32 i = count; i-- > 0;) {
+  K_TRY(RemoveIf([&](KInt32 i) {
     KUInt32 bit = 0;
-    K_TRY(Get(i, &bit));
-    if (result < 0 ? i >= oldCount : !(bit & value) && bit) K_TRY(RemoveAt(i));
-  }
+    layout.Read(hField->subFields[i]->items, &bit);
+    return result < 0 ? i >= oldCount : bit && !(bit & value);
+  }));
   return result;
 }
 

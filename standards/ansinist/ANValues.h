@@ -57,6 +57,7 @@ class ANValues {
 
  private:
   KResult Check(const void* pValue, const ANRefusal& refusal) const;
+  KResult RemoveIf(auto&& isWanted);
   KInt32 MixedCount() const;
   KInt32 Place(KInt32 index) const;  // the value's subfield
 };
