@@ -65,6 +65,13 @@ KResult KMediaFormatIsCompatibleWith(HKMediaFormat hFormat, HKMediaFormat hOther
   return hFormat->IsCompatibleWith(hOtherFormat, exact, pResult);
 }
 
+KResult KMediaFormatCopy(HKMediaFormat hFormat, HKMediaFormat* phCopy) {
+  HKObject hCopy;
+  K_TRY(KObjectClone(hFormat, &hCopy));
+  *phCopy = static_cast<HKMediaFormat>(hCopy);
+  return 0;
+}
+
 bool KMediaFieldsMatch(std::span<const KUInt32> fields, std::span<const KUInt32> otherFields, bool exact) {
   return std::ranges::equal(fields, otherFields,
                             [=](KUInt32 a, KUInt32 b) { return a == b || (!exact && (a == 0 || b == 0)); });

@@ -29,6 +29,7 @@ KResult KMediaFormatGetMediaSubtype(HKMediaFormat hFormat, KUInt32* pValue);
 KResult KMediaFormatSetMediaSubtype(HKMediaFormat hFormat, KUInt32 value);
 KResult KMediaFormatIsCompatibleWith(HKMediaFormat hFormat, HKMediaFormat hOtherFormat, KBoolean exact,
                                      KBoolean* pResult);
+KResult KMediaFormatCopy(HKMediaFormat hFormat, HKMediaFormat* phCopy);
 
 // Formats as the numbers that are compared.
 bool KMediaFieldsMatch(std::span<const KUInt32> fields, std::span<const KUInt32> otherFields, bool exact);

@@ -420,10 +420,7 @@ KResult VlcReader::GetCurrentMediaFormat(KMediaType type, HKMediaFormat* phMedia
   const std::lock_guard guard(lock);
   const HKMediaFormat hFormat = type == KMediaType::Video ? HKMediaFormat(videoFormat) : audioFormat;
   if (!hFormat) return KErrorReportW(keInvalidOperation, u"Video or audio is not set");
-  HKObject hClone;
-  K_TRY(KObjectClone(hFormat, &hClone));
-  *phMediaFormat = static_cast<HKMediaFormat>(hClone);
-  return 0;
+  return KMediaFormatCopy(hFormat, phMediaFormat);
 }
 
 KResult VlcReader::SetCurrentMediaFormat(KMediaType type, HKMediaFormat hMediaFormat) {

@@ -1,8 +1,9 @@
-// A camera for tests: grey pictures, each a little lighter than the one before, as fast as they are read.
+// A camera for tests: grey pictures, each a little lighter than the one before, one each millisecond.
 
 #pragma once
 
 #include <cstring>
+#include <thread>
 
 #include "media/capture/KMediaStream.h"
 #include "media/capture/KVideoFormat.h"
@@ -32,6 +33,7 @@ struct TestCamera final : KMediaStream {
 
   KResult Read(KMediaSample* pSample) override {
     const auto& video = *static_cast<HKVideoFormat>(HKMediaFormat(format));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
     K_TRY(KBufferCreate(KSizeType(video.width) * video.height * 3, pSample->data.Out()));
     std::memset(pSample->data->ptr, count, pSample->data->size);
     pSample->duration = KTicksPerSecond / 30;

@@ -1,0 +1,86 @@
+#include "media/capture/mediafoundation/MFFramework.h"
+
+#include "core/object/KError.h"
+#include "media/capture/KCaptureDevice.h"
+#include "media/capture/mediafoundation/MFReader.h"
+
+K_OBJECT_TYPE(MFFramework, KMediaFramework)
+K_OBJECT_TYPE(MFSource, KMediaSourceBase, .attributes = KAttributes::Public | KAttributes::Abstract)
+K_OBJECT_TYPE(MFDeviceSource, MFSource)
+K_OBJECT_TYPE(MFFileSource, MFSource)
+K_OBJECT_TYPE(MFUrlSource, MFSource)
+
+KResult MFFrameworkCreate(HKMediaFramework* phFramework) {
+  K_NOT_NULL(phFramework);
+  KRef<MFFramework> framework;
+  K_TRY(KCreate(framework.Out()));
+  *phFramework = framework.Detach();
+  return 0;
+}
+
+KResult MFFramework::GetSources(KMediaType mediaType, KUInt32, HKMediaSource** parhSources,
+                                KInt32* pSourceCount) {
+  constexpr std::string_view tuner = " BDA ";  // of television, not a camera
+  std::vector<KRef<KMediaSource>> sources;
+  for (const platform::DevicePointer& device : KCaptureDevicesGet(mediaType))
+    if (device->name.find(tuner) == device->name.npos)
+      K_TRY(
+          MFDeviceSourceCreate(device->interfacePath, device->name, mediaType, sources.emplace_back().Out()));
+  return KObjectsToArray(std::span(sources), parhSources, pSourceCount);
+}
+
+KResult MFFramework::CreateFileSource(HKString hFileName, KUInt32, HKMediaSource* phSource) {
+  return MFFileSourceCreate(hFileName, phSource);
+}
+
+KResult MFFramework::CreateUrlSource(HKString hUrl, KUInt32, HKMediaSource* phSource) {
+  return MFUrlSourceCreate(hUrl, phSource);
+}
+
+KResult MFFramework::CreateReader(HKMediaSource hSource, KMediaType mediaType, KUInt32 flags,
+                                  HKMediaReader* phReader) {
+  auto* source = dynamic_cast<MFSource*>(hSource);
+  K_VALID(source, hSource);
+  return MFReaderCreate(source, mediaType, flags, phReader);
+}
+
+template <class Source, class... Arguments>
+static KResult CreateSource(KResult (*init)(HKMediaSourceBase, Arguments...), HKMediaSource* phSource,
+                            std::type_identity_t<Arguments>... arguments) {
+  K_NOT_NULL(phSource);
+  KRef<Source> source;
+  K_TRY(KCreate(source.Out()));
+  K_TRY(init(source, arguments...));
+  *phSource = source.Detach();
+  return 0;
+}
+
+KResult MFDeviceSourceCreate(const KText& id, const KText& displayName, KMediaType mediaType,
+                             HKMediaSource* phSource) {
+  return CreateSource<MFDeviceSource>(KMediaSourceInitDevice, phSource, mediaType, id, displayName);
+}
+
+KResult MFFileSourceCreate(const KText& fileName, HKMediaSource* phSource) {
+  return CreateSource<MFFileSource>(KMediaSourceInitFile, phSource, fileName);
+}
+
+KResult MFUrlSourceCreate(const KText& url, HKMediaSource* phSource) {
+  return CreateSource<MFUrlSource>(KMediaSourceInitUrl, phSource, url);
+}
+
+KResult MFDeviceSource::OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) {
+  if (!KHas(mediaTypes, mediaType)) return 0;
+  return KCaptureDeviceOpen(id, pStream);
+}
+
+KResult MFFileSource::OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) {
+  const KResult result = KMediaStreamOpenFile(fileName, mediaType, pStream);
+  return result == keExternal
+             ? KErrorReportN(keNotSupported, "The byte stream type of the given URL is unsupported.", nullptr,
+                             0, nullptr, kefKeepPrevious)
+             : result;
+}
+
+KResult MFUrlSource::OpenStream(KMediaType, std::unique_ptr<KMediaStream>*) {
+  return KErrorReportN(keNotSupported, nullptr, displayName);
+}
