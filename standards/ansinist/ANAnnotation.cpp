@@ -81,7 +81,5 @@ KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTy
   return 0;
 }
 bool ANIsDevice(const KRef<KString>& value, const ANContext& context) {
-  KBoolean isValid = false;
-  return ANRecordIsValidDeviceUniqueIdentifier(value, context.Type(), context.version, &isValid) >= 0 &&
-         isValid;
+  return ANHolds(ANRecordIsValidDeviceUniqueIdentifier, value, context.Type(), context.version);
 }

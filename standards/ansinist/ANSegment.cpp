@@ -128,8 +128,7 @@ constexpr ANItem anFileFormatItems[] = {
 };
 constexpr ANItem anDateRangeItems[] = {
     ANOnlyItemOf<ANPlainText, KRef<KString>, [](const KRef<KString>& value, KVersion version) {
-      KBoolean isValid = false;
-      return ANDateEstimateRangeIsValid(value, version, &isValid) >= 0 && isValid;
+      return ANHolds(ANDateEstimateRangeIsValid, value, version);
     }>(u"invalid value")};
 constexpr ANItem anRepresentationNumberItems[] = {
     ANOnlyItemOf<ANNumber, KUInt32, [](KUInt32 value) { return value >= 1 && value <= 255; }>(

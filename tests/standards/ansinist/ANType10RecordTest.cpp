@@ -290,6 +290,29 @@ TEST(ANType10RecordTest, ValuesBecomeTextsAndBack) {
           ANType10RecordAddNcicDesignationCodeExN(hRecord, u"SC"));
 }
 
+TEST(ANType10RecordTest, LacksWhatLaterVersionsHave) {
+  KRef<ANTemplate> transaction;
+  K_OK(Read("0400", {}, transaction.Out()));
+  const HANType10Record hRecord = Picture(transaction);
+  const KPoint corner{1, 1};
+  constexpr ANDistortion barrel{ANDistortionCode::Barrel, ANDistortionMeasurementCode::Calculated,
+                                ANDistortionSeverityCode::Severe};
+  constexpr KSize large{100, 50};
+  K_FAILS("-7 Face image path coordinates are not available in the Type-10 record",
+          ANType10RecordAddImagePathVertex(hRecord, &corner));
+  K_FAILS("-7 Distortion field is not not available in the Type-10 record for specified version",
+          ANType10RecordSetDistortion(hRecord, &barrel));
+  K_FAILS("-10 Value pValue points to is invalid (pValue)", ANType10RecordSetSmtSize(hRecord, &large));
+  K_FAILS("-10 value is invalid (value)", ANType10RecordSetSubjectAcquisitionProfile(hRecord, 32));
+  K_OK(ANTemplateSetVersion(transaction, an51));
+  K_OK(ANType10RecordSetDistortion(hRecord, &barrel));
+  K_OK(ANType10RecordSetSmtSize(hRecord, &large));
+  K_OK(ANType10RecordSetCaptureDateRange(hRecord, u"Y2M6"));
+  K_OK(ANType10RecordSetCaptureDateRange(hRecord, u"y2m6"));  // the same
+  EXPECT_EQ(ANTestText(hRecord, 18) + " " + ANTestText(hRecord, 41) + " " + ANTestText(hRecord, 34),
+            "Barrel/C/Severe 50/100 Y2M6");
+}
+
 TEST(ANType10RecordTest, ChangesWithItsVersion) {
   KRef<ANTemplate> transaction;
   K_OK(Read("0400", {{23, "ANALOGUE VIDEO"}, {26, "NEUTRAL"}, {29, "1/2.14/3/4"}}, transaction.Out()));
