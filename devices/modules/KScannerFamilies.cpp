@@ -6,6 +6,11 @@
 // clang-format off
 #define K_FAMILIES(family) \
   family(Futronic)         \
+  family(Id3Certis)        \
+  family(Jenetric)         \
+  family(Nitgen)           \
+  family(NitgenNBioScan)   \
+  family(SecuGen)          \
   family(SupremaBioMini)   \
   family(Upek)
 // clang-format on

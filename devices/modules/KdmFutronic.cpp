@@ -178,8 +178,7 @@ KResult FutronicDevice::KeepDiodesOn() const {
 
 KResult FutronicDevice::Grab(KdmCapture& capture, Status* pStatus) {
   K_TRY(ShowExpectedFingers(capture));
-  KUInt8* pPixels = capture.image->Row(0);
-  std::memset(pPixels, 255, capture.image->stride * capture.image->height);
+  KUInt8* pPixels = capture.WhitePixels();
   const FtrBool isTaken =
       isRolled ? api.ftrScanRollGetImage(handle, pPixels, -1) : api.ftrScanGetFrame(handle, pPixels, nullptr);
   *pStatus = !isTaken ? StatusOfFailedFrame(capture) : isRolled ? Status::Ok : Status::None;

@@ -31,6 +31,10 @@ KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KS
   return 0;
 }
 
+KUInt8* KdmCapture::WhitePixels() const {
+  return static_cast<KUInt8*>(std::memset(image->Row(0), 255, image->stride * image->height));
+}
+
 std::shared_ptr<KdmCapture> KdmCapture::Of(const void* pDevice) {
   const std::lock_guard guard(runningLock);
   const auto capture = std::ranges::find(Running(), pDevice, [](const auto& c) { return c->device.get(); });

@@ -22,6 +22,8 @@ struct KdmCaptureRequest {
   void* pPreviewParam;  // tells the host's captures apart
 
   KInt32 TimeoutUpTo10Seconds() const { return timeout > 0 && timeout < 10000 ? timeout : 10000; }
+  // For libraries that shouldn't end before the host does.
+  KInt32 TimeoutPlusReserve() const { return timeout < 0 ? -1 : std::min(timeout, 0x7FFFFF00) + 100; }
 };
 
 // 8-bit grey with rows of `width` bytes; white without pixels.
@@ -39,7 +41,8 @@ class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
 
   const KdmCaptureRequest request;
   const std::shared_ptr<KdmDevice> device;
-  KRef<KImage> image;  // what the device grabs into; the last one is handed over
+  KRef<KImage> image;           // what the device grabs into; the last one is handed over
+  KUInt8* WhitePixels() const;  // of the image, to grab into
 
   // For libraries that call back with frames while the device waits in Grab. A final status ends the capture.
   KResult Show(HKImage hFrame, KBiometricStatus* pStatus);

@@ -195,6 +195,11 @@ extern const KModuleOfProc kdmDependences[5];
 //   it K_TRY(K_VENDOR(ABSClose, 7));  calls one; the module's Check(answer, function name) makes a KResult of
 //   it
 
+template <std::size_t size>
+std::string KdmText(const char (&field)[size]) {  // up to its NUL, if it has one
+  return {field, strnlen(field, size)};
+}
+
 #define K_VENDOR_API(list)               \
   struct {                               \
     list(K_VENDOR_ENTRY, K_VENDOR_ENTRY) \

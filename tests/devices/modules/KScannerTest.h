@@ -19,8 +19,8 @@ class KScannerTest : public testing::Test {
   }
   ~KScannerTest() override { platform::RemoveDevice("scanner"); }
 
-  void PlugIn(const char* vendorId, const char* maker = "") {
-    scanner.PlugIn();
+  void PlugIn(const char* vendorId, const char* maker = "", int count = 1) {
+    scanner.PlugIn(count);
     platform::AddDevice({.path = "scanner", .vendorId = vendorId, .maker = maker});
     K_OK(KDeviceManagerRefresh(manager));
     KRef<KDevice> found;

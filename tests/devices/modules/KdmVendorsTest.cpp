@@ -1,5 +1,9 @@
 // What single families do beyond the others.
 
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
 #include "tests/devices/modules/KScannerTest.h"
 
 namespace {
@@ -68,6 +72,153 @@ TEST_F(KdmUpekTest, LeavesOutAScannerThatDoesNotOpen) {
   K_OK(manager.Release());  // and with it the thread that refreshes
   EXPECT_GT(scanner.CallsOf("ABSOpen"), 0);
   EXPECT_EQ(scanner.CallsOf("ABSOpen"), scanner.CallsOf("ABSClose"));
+}
+
+struct SharedFamily {
+  const char *name, *vendorId, *refusal;
+};
+void PrintTo(const SharedFamily& family, std::ostream* pStream) { *pStream << family.name; }
+
+class KSharedLibraryTest : public KScannerTest, public testing::WithParamInterface<SharedFamily> {};
+
+TEST_P(KSharedLibraryTest, CapturesWithOneScannerAtATime) {
+  K_OK(KScannerFamiliesPlug(manager, GetParam().name));
+  PlugIn(GetParam().vendorId, "", 2);
+  KRef<KDevice> other;
+  K_OK(KDeviceManagerGetDevice(manager, 1, other.Out()));
+  std::thread capturing([&] { K_OK(KFScannerCapture(device, finger, -1, &status)); });
+  while (!finger->image.Get()) std::this_thread::yield();
+  KRef<KFinger> otherFinger;
+  Status otherStatus;
+  K_OK(KFingerCreate(otherFinger.Out()));
+  K_FAILS(GetParam().refusal,
+          KFScannerCapture(static_cast<HKFScanner>(HKDevice(other)), otherFinger, -1, &otherStatus));
+  K_OK(KFScannerCancel(device));
+  capturing.join();
+  EXPECT_EQ(status, Status::Canceled);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , KSharedLibraryTest,
+    testing::Values(
+        SharedFamily{"Nitgen", "0A86",
+                     "-7 Can not start capturing, because other scanner from this NITGEN family is "
+                     "already capturing"},
+        SharedFamily{"NitgenNBioScan", "0A86",
+                     "-7 Can not start capturing, because other scanner from this Nitgen NBioScan "
+                     "family is already capturing"},
+        SharedFamily{"SecuGen", "1162",
+                     "-7 Can not start capturing, because other scanner from this SecuGen family is "
+                     "already capturing"}),
+    [](const auto& info) { return info.param.name; });
+
+class KdmNitgenTest : public KScannerTest {};
+
+TEST_F(KdmNitgenTest, AFingerThatLayThereBeforeMustBeLifted) {
+  K_OK(KScannerFamiliesPlug(manager, "Nitgen"));
+  PlugIn("0A86");
+  scanner.BringFinger(0);
+  K_OK(KFScannerCapture(device, finger, 100, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  scanner.Answer("NBioAPI_NBioBSPToImage", 12);
+  finger->impressionType = KFImpressionType::LiveScanRolled;
+  K_FAILS("-29 Data cannot be decrypted", KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(scanner.CallsOf("NBioAPI_RollCapture"), 1);
+  EXPECT_EQ(scanner.CallsOf("NBioAPI_FreeFIRHandle"),
+            2 * (scanner.CallsOf("NBioAPI_Capture") + scanner.CallsOf("NBioAPI_RollCapture")));
+  EXPECT_EQ(scanner.CallsOf("NBioAPI_OpenDevice"), scanner.CallsOf("NBioAPI_CloseDevice"));
+}
+
+TEST_F(KdmNitgenTest, RefusesTheLibraryOfAnotherMaker) {
+  char pattern[] = "/tmp/k-nitgen-XXXXXX";
+  const std::filesystem::path folder = mkdtemp(pattern);
+  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  std::filesystem::create_symlink(program / "FScanners/KdmNitgen/NBioBSP.so", folder / "NBioBSP.so");
+  std::ofstream(folder / "Venus.so") << "theirs";
+  std::ofstream(folder / "Venus.so.company") << "Somebody else";
+  platform::AddDevice({.path = "scanner", .vendorId = "0A86"});
+  const auto families = KScannerFamilies();
+  const auto nitgen = std::ranges::find(families, std::u16string_view(u"Nitgen"), &KScannerFamily::name);
+  HKModule hModule;
+  K_OK(nitgen->moduleOf(&hModule));
+  KRef<KPlugin> plugin;
+  K_OK(KPluginManagerAddPluginW(manager->pluginManager, hModule, folder.string(), plugin.Out()));
+  K_OK(KPluginPlug(plugin));
+  ASSERT_TRUE(plugin->error);
+  EXPECT_EQ(plugin->error->code, keModuleNotFound);
+  EXPECT_EQ(KTestText(plugin->error->message), "Venus.dll is not indented for use with NITGEN device");
+  std::ofstream(folder / "Venus.so.company") << "Nitgen Co.";
+  K_OK(KPluginPlug(plugin));
+  EXPECT_EQ(plugin->state, KPluginState::Plugged);
+  K_OK(KPluginUnplug(plugin));
+  std::filesystem::remove_all(folder);
+}
+
+TEST_F(KScannerTest, NBioScanTellsTheLibraryWhatToCapture) {
+  K_OK(KScannerFamiliesPlug(manager, "NitgenNBioScan"));
+  PlugIn("0A86");
+  finger->impressionType = KFImpressionType::LiveScanRolled;
+  scanner.BringFinger(0);
+  K_FAILS("-1 Returned image dimensions does not match device reported dimensions",
+          KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(scanner.CallsOf("mode 0"), 1);
+  EXPECT_EQ(scanner.CallsOf("NBioScan_FreeImage"), 1);
+}
+
+TEST_F(KScannerTest, SecuGenTriesTheModelsAndWaitsForAFreeSensor) {
+  K_OK(KScannerFamiliesPlug(manager, "SecuGen"));
+  PlugIn("1162");
+  EXPECT_EQ(scanner.CallsOf("Init 3"), 0);  // nobody says whose its library is
+  EXPECT_EQ(scanner.CallsOf("Init 11"), 1);
+  scanner.BringFinger(0);
+  K_OK(KFScannerCapture(device, finger, 250, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  K_OK(manager.Release());
+  EXPECT_EQ(scanner.CallsOf("CreateSGFPMObject"), scanner.CallsOf("DestroySGFPMObject"));
+}
+
+class KdmJenetricTest : public KScannerTest {
+ protected:
+  void SetUp() override {
+    K_OK(KScannerFamiliesPlug(manager, "Jenetric"));
+    PlugIn("152A");
+    scanner.BringFinger();
+  }
+};
+
+TEST_F(KdmJenetricTest, ChoosesTheModeAndTheFingers) {
+  finger->position = KFPosition::RightThumb;
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Ok);
+  EXPECT_EQ(scanner.CallsOf("mode 3 for 128"), 1);
+  finger->impressionType = KFImpressionType::LiveScanRolled;
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::TooSouth);  // it tells that of rolled fingers
+  EXPECT_EQ(scanner.CallsOf("mode 18 for 128"), 1);
+}
+
+TEST_F(KdmJenetricTest, TellsFakeFingersAndFailures) {
+  scanner.Answer("TL_Evaluation_WasAttackDetected", 1);
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Ok);
+  K_OK(KFScannerSetSpoofDetection(device, true));
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::SpoofDetected);
+  scanner.Answer("TL_Scanner_StartAutoScan", 5);  // no result of ours
+  K_FAILS("-90 scripted", KFScannerCapture(device, finger, -1, &status));
+  scanner.Answer("TL_Scanner_StartAutoScan", -14);
+  K_FAILS("-14 scripted", KFScannerCapture(device, finger, -1, &status));
+}
+
+TEST_F(KScannerTest, CertisTellsTheLibrarysErrors) {
+  K_OK(KScannerFamiliesPlug(manager, "Id3Certis"));
+  PlugIn("");
+  scanner.Answer("ID3CER_GetFingerprintImage", 0xF00A);
+  K_FAILS("-14 USB bandwidth is not sufficient for an acquisition",
+          KFScannerCapture(device, finger, -1, &status));
+  scanner.Answer("ID3CER_GetFingerprintImage", 0xF002);
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Canceled);
 }
 
 }  // namespace

@@ -12,21 +12,18 @@ ScriptedScanner* TheScriptedScanner() {
 
 void ScriptedScanner::Reset() {
   const std::lock_guard guard(lock);
-  isPlugged = false;
+  count = 0;
   pollsLeft = std::numeric_limits<int>::max();
   answers.clear();
   calls.clear();
 }
 
-void ScriptedScanner::PlugIn() {
+void ScriptedScanner::PlugIn(int newCount) {
   const std::lock_guard guard(lock);
-  isPlugged = true;
+  count = newCount;
 }
 
-void ScriptedScanner::Unplug() {
-  const std::lock_guard guard(lock);
-  isPlugged = false;
-}
+void ScriptedScanner::Unplug() { PlugIn(0); }
 
 void ScriptedScanner::BringFinger(int afterPolls) {
   const std::lock_guard guard(lock);
@@ -64,9 +61,9 @@ int ScriptedScanner::Enter(const char* function) {
   return answer == answers.end() ? 0 : answer->second;
 }
 
-bool ScriptedScanner::IsPlugged() const {
+int ScriptedScanner::Count() const {
   const std::lock_guard guard(lock);
-  return isPlugged;
+  return count;
 }
 
 bool ScriptedScanner::HasFinger() {
@@ -87,7 +84,7 @@ ScriptedScanner::Event ScriptedScanner::AwaitFinger(int milliseconds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     if (HasFinger()) event = Event::Finger;
     const std::lock_guard guard(lock);
-    if (!isPlugged) event = Event::Unplugged;
+    if (count == 0) event = Event::Unplugged;
     if (isCanceled) event = Event::Canceled;
   }
   const std::lock_guard guard(lock);

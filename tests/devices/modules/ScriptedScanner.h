@@ -14,7 +14,7 @@ class ScriptedScanner {
   // ---- For tests ----
 
   void Reset();                                        // nothing is plugged in, and all calls succeed
-  void PlugIn();                                       // a scanner without a finger
+  void PlugIn(int newCount = 1);                       // scanners without a finger
   void Unplug();                                       // while the system doesn't know it yet
   void BringFinger(int afterPolls = 3);                // that many times nobody lies there yet
   void Answer(const std::string& function, int code);  // instead of what it would give; 0: that again
@@ -26,7 +26,8 @@ class ScriptedScanner {
   static const std::vector<std::uint8_t>& Print();  // what the finger leaves: 8-bit grey
 
   int Enter(const char* function);  // writes the call down; 0: it may go on
-  bool IsPlugged() const;
+  int Count() const;
+  bool IsPlugged() const { return Count() > 0; }
   bool HasFinger();  // a poll
 
   enum class Event { Finger, TimedOut, Canceled, Unplugged };
@@ -35,7 +36,8 @@ class ScriptedScanner {
 
  private:
   mutable std::mutex lock;
-  bool isPlugged = false, isAwaited = false, isCanceled = false;
+  int count = 0;
+  bool isAwaited = false, isCanceled = false;
   int pollsLeft = 0;
   std::map<std::string, int> answers, calls;
 };
