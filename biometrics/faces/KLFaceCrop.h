@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "biometrics/faces/KLFaceAxis.h"
 #include "biometrics/faces/KLParams.h"
 #include "biometrics/samples/KLAttributes.h"
 
@@ -14,6 +15,8 @@ struct KLCropShape {
   static KLCropShape ForSmallModel(const KLExtractionParams& params);  // 32 rows higher than its input
   static KLCropShape ForLargeModel(const KLExtractionParams& params);
 };
+
+KResult KLCropFace(HKImage hImage, const KLFaceAxis& axis, const KLCropShape& shape, HKImage* phCrop);
 
 // By the 68 feature points, where there are, else by the centres of eyes and mouth.
 KResult KLCropAlignedFace(HKLAttributes hAttributes, const KLCropShape& shape, HKImage* phCrop);

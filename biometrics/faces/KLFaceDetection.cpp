@@ -114,15 +114,6 @@ KResult KleDetectionTaskCallback(HKTask hTask) {
   return KTaskSetObject(hTask, result);
 }
 
-// The error of a finished operation itself, not that there was one.
-KResult GetResult(HKAsyncOperation hOperation, HKValue* phResult) {
-  const KResult result = KAsyncOperationGetResult(hOperation, phResult);
-  if (result >= 0) return result;
-  KRef<KError> error;
-  K_TRY(KErrorGetLast(0, error.Out()));
-  return KErrorThrow(error->innerErrors.empty() ? HKError(error) : HKError(error->innerErrors[0]));
-}
-
 KInt32 RoundToInt32(KSingle value) {  // what is no number counts as 0
   constexpr KSingle most = 0x1p30f;
   return value > -most && value < most ? KInt32(std::round(value)) : 0;
@@ -162,7 +153,7 @@ KResult KleDetectFaces(HKImage hImage, const KLDetectionParams* pParams, KListOf
   K_NOT_NULL(pFaces);
   K_TRY(KTaskProcessorGetDefault(processor.Out()));
   K_TRY(KTaskProcessorRun(processor, task, operation.Out()));
-  K_TRY(GetResult(operation, result.Out()));
+  K_TRY(KTaskGetResult(operation, result.Out()));
   K_TRY(KArrayGetLength(result, &count));
   K_TRY(KValueGetValues(result, &pFound));
   K_TRY(pFaces->Clear());

@@ -169,7 +169,8 @@ KResult KLLivenessBlockProcess(KLLivenessBlock* pBlock, HKImage hImage, HKImage 
     K_TRY(measures.Measure(&frame));
   }
   KLActiveLivenessUpdate(&s, frame);
-  if (s.mode == KLivenessMode::Simple && s.frameUse == KLFrameUse::CollectAnew) b.simple = KLSimpleLivenessState();
+  if (s.mode == KLivenessMode::Simple && s.frameUse == KLFrameUse::CollectAnew)
+    b.simple = KLSimpleLivenessState();
   return Report(s, frame.passiveScore, hAttributes);
 }
 

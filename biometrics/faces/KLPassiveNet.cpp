@@ -1,10 +1,7 @@
 #include "biometrics/faces/KLPassiveNet.h"
 
-#include <cmath>
-
-#include "biometrics/faces/KLFaceAxis.h"
+#include "biometrics/faces/KLFaceCrop.h"
 #include "biometrics/faces/KLFaceNetwork.h"
-#include "biometrics/faces/KleCrop.h"
 #include "core/services/tasks/KTaskObject.h"
 #include "core/services/tasks/KTaskProcessor.h"
 
@@ -22,12 +19,9 @@ KResult JudgeCrop(HKTask hTask) {
 
 KResult TakeResult(KLPassiveNetState& s) {
   const KRef<KAsyncOperation> job = std::exchange(s.job, {});
-  KRef<KError> error;
   KRef<KValue> result;
   KSingle score;
-  K_TRY(KAsyncOperationGetError(job, error.Out()));
-  if (error) return KErrorThrow(error);
-  K_TRY(KAsyncOperationGetResult(job, result.Out()));
+  K_TRY(KTaskGetResult(job, result.Out()));
   K_TRY(KValueTo(result, KAttributes::None, nullptr, &score));
   s.lastScore = score;
   return 0;
@@ -85,14 +79,8 @@ KResult KLPassiveNetReset(KLPassiveNetState* pState) {
 KResult KLLivenessCrop(HKImage hImage, const KLPlace* arPoints, HKImage* phCrop) {
   K_NOT_NULL(hImage);
   K_NOT_NULL(arPoints);
-  constexpr KSingle reach = 1.4f, shift = 0.1f;
-  constexpr KUInt32 size = 336;
-  const KLFaceAxis axis(arPoints);
-  const KSingle half = std::round(axis.length * reach);
-  K_VALID(half > 0, arPoints);
-  return KleCropRotatedColor(hImage, std::round(std::lerp(axis.eyes.x, axis.mouth.x, shift)),
-                             std::round(std::lerp(axis.eyes.y, axis.mouth.y, shift)), axis.angle, half, half,
-                             false, 0, size, size, 0, phCrop);
+  constexpr KLCropShape shape{1.4f, 1.4f, 0.1f, true, 336, 336};
+  return KLCropFace(hImage, KLFaceAxis(arPoints), shape, phCrop);
 }
 
 KResult KLPassiveNetScore(HKImage hCrop, KSingle* pScore) {

@@ -161,3 +161,36 @@ TEST(KLLivenessBlockTest, NobodyElseIs) {
   EXPECT_LT(Judge(KLTestLivenessParams(KLivenessMode::Simple), Subject::StaringPerson).result,
             KLLivenessResult::Undecided);
 }
+
+TEST(KLLivenessBlockTest, SeesBlinksWithoutANetwork) {
+  const Models models;
+  KLStreamParams params = KLTestLivenessParams(KLivenessMode::Active);
+  params.livenessSeparateBlink = false;
+  EXPECT_EQ(Judge(params, Subject::Person).result, KLLivenessResult::Live);
+  EXPECT_LT(Judge(params, Subject::Picture).result, KLLivenessResult::Undecided);
+}
+
+TEST(KLPassiveNetTest, JudgesImagesInTheBackground) {
+  KFTestModels models;
+  const KDrawnHead head = Draw(Subject::Person, {});
+  KLPlace points[pointCount];
+  for (KInt32 i = 0; i < pointCount; i++) points[i] = {KSingle(head.points[i].x), KSingle(head.points[i].y)};
+  KLPassiveNetState state;
+  std::optional<KSingle> score;
+  const auto step = [&] { return KLPassiveNetStep(&state, head.image, points, &score); };
+  const auto finish = [&] { EXPECT_NE(KAsyncOperationWaitFor(state.job, -1, nullptr), 1); };
+  K_OK(step());
+  EXPECT_FALSE(score);
+  finish();
+  K_FAILS("-21 Required passive liveness model file is missing", step());
+  models.Add("faces/detect-segments/liveness/passive", 0x100, PassiveNet());
+  K_OK(step());  // the failure counts once
+  EXPECT_FALSE(score);
+  finish();
+  K_OK(step());
+  ASSERT_TRUE(score);
+  EXPECT_NEAR(*score, 0.8f, 0.1f);
+  K_OK(KLPassiveNetReset(&state));
+  K_OK(step());
+  EXPECT_FALSE(score);
+}
