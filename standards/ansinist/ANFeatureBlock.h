@@ -18,9 +18,9 @@ KResult ANType9RecordSetM1FromFMRecord(HANType9Record hRecord, HFMRecord hFMReco
                                        KUInt8 fmrFingerViewNumber, KUInt32 flags);
 KResult ANType9RecordClearM1Block(HANType9Record hRecord);
 
-KResult ANType9RecordGetFeatures(HANType9Record hRecord, KUInt32 flags,
-                                 HFMRecord* phValue);  // FMRFV_SKIP_...
+// Without what flags such as FMRFV_SKIP_RIDGE_COUNTS leave out.
+KResult ANType9RecordGetFeatures(HANType9Record hRecord, KUInt32 flags, HFMRecord* phValue);
+
 inline constexpr KWChar anNoPlaceForFeatures[] =
     u"FMRecord can be set only for ANTemplate with version 5.0 or higher and vendor-specific minutiae format";
 KResult ANFeatureBlockCheck(const ANCheck& check);
-bool ANFeatureBlockHasZeros(const ANType9Record& record);  // which 5.0 doesn't allow

@@ -5,6 +5,7 @@
 #include "core/base/KFormat.h"
 #include "core/object/KError.h"
 #include "standards/ansinist/ANCheck.h"
+#include "standards/ansinist/ANFeatureFields.h"
 #include "standards/ansinist/ANFrictionRidge.h"
 #include "standards/ansinist/ANNewFields.h"
 #include "standards/ansinist/ANType9Conversion.h"
@@ -15,8 +16,7 @@ using Text = KRef<KString>;
 using Impression = BdifFPImpressionType;
 using Position = BdifFPPosition;
 constexpr KVersion none;
-constexpr KInt32 impressionField = 3, formatField = 4, positionField = 6, ownFields = 13,
-                 firstFeatureField = 126;
+constexpr KInt32 impressionField = 3, formatField = 4, positionField = 6, ownFields = 13;
 
 template <class T>
 constexpr ANLayout LayoutOf(std::span<const ANItem> items, const KWChar* frame,
@@ -470,7 +470,7 @@ KResult ANType9Record::CheckConsistency(const ANCheck& check) {
     if (isBroken) K_TRY(check.Report(field, -1, message, bctConsistency));
   K_TRY(ANMinutiaeCheck(check, this));
   if (version < an50) return 0;
-  if (isStandard && Find(firstFeatureField))
+  if (isStandard && Find(features::productField))
     K_TRY(check.Report(formatField, -1, anNoPlaceForFeatures, bctConsistency, keInvalidOperation));
   K_TRY(ANOtherFeatureSetsCheck(check));
   return ANFeatureBlockCheck(check);
@@ -481,7 +481,7 @@ KResult ANType9Record::CanChangeVersion(KVersion) {
 }
 KVersion ANType9Record::GetMinimalVersion() const {
   const KVersion minimal = ANAsciiRecord::GetMinimalVersion();
-  return version == an50 && ANFeatureBlockHasZeros(*this) ? std::max(minimal, an51) : minimal;
+  return version == an50 && features::HaveZeros(*this) ? std::max(minimal, an51) : minimal;
 }
 
 // Versions that have no features of INCITS 378 get their minutiae in standard format.
