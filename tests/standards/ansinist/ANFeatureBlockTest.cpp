@@ -160,6 +160,11 @@ TEST(ANFeatureBlockTest, TellsWhatIsWrong) {
                   ANValidationLevel::Standard));
   K_OK(ANRecordIsValid(Print(transaction), &isValid));
   EXPECT_FALSE(isValid);
+
+  // Lenient reading goes on to the version that has such places.
+  K_OK(ANTestRead(Bytes({{137, "1/0/20/30/1/90;2/110/120/130/2/0;" + third}}, "0500"), AN_NON_STRICT_READ,
+                  transaction.Out(), ANValidationLevel::Standard));
+  EXPECT_EQ(transaction->version, an51);
 }
 
 TEST(ANFeatureBlockTest, OwnFeaturesBelongToTheirOwner) {
