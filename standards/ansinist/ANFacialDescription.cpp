@@ -98,11 +98,11 @@ constexpr KNamedValue attributes[] = {{u"CLEAR GLASSES", 2},
                                       {u"NO EAR", 0x4000000}};
 bool IsFreeText(const ANTexts& texts) {
   const std::u16string_view text = KStringViewW(texts[0]);
-  return texts.count > 1 || !(IsOneOf(expressions, text) || IsOneOf(attributes, text));
+  return texts.count > 1 || !ANIsFacialCode(text);
 }
 bool IsFacial(const Text& value) {
   const std::u16string_view text = KStringViewW(value);
-  return HasLength<5, 20>(value) || IsOneOf(expressions, text) || IsOneOf(attributes, text);
+  return HasLength<5, 20>(value) || ANIsFacialCode(text);
 }
 constexpr ANItem facialItems[] = {
     ANOnlyItemOf<ANFilledText, Text, IsFacial>(u"an invalid format", u"an invalid characteristic format")};
@@ -131,6 +131,8 @@ constexpr KMember hairFields[] = {KFieldOf<&ANHairColor::value>(u"Value"),
                                   KFieldOf<&ANHairColor::baldValue>(u"BaldValue")};
 
 }  // namespace
+
+bool ANIsFacialCode(std::u16string_view text) { return IsOneOf(expressions, text) || IsOneOf(attributes, text); }
 
 K_STRUCT_TYPE(ANHairColor, .fields = hairFields)
 

@@ -23,6 +23,7 @@ inline constexpr KNamedValue anEyeColors[] = {{u"BLK", 1}, {u"BLU", 2},  {u"BRO"
 extern const ANLayout anPhotoDescription, anPhysicalCharacteristics, anOtherCharacteristics,
     anPhotoAttributes;
 extern const ANLayout anFacialDescription, anFacialCharacteristics, anFacialExpressions, anFacialAttributes;
+bool ANIsFacialCode(std::u16string_view text);  // of SXS; others are free texts
 extern const ANLayout anSubjectEyeColor, anSubjectHairColor;
 
 KResult ANCheckHairColors(const ANCheck& check, const ANField& field);

@@ -36,9 +36,13 @@ bool ANImageTypeAllowsSms(ANImageType type, KVersion version) {
   return version >= (type == Face ? an51 : ANImageTypeIsSmt(type) ? an21 : an50);
 }
 
+bool ANImageTypeRead(const ANRecord& record, ANImageType* pType) {
+  const ANField* const hField = record.Find(3);
+  return hField && ANCode<imageTypes>::Read(hField->Items()[0], *pType);
+}
 ANImageType ANImageTypeOf(const ANRecord& record, bool isLenient) {
   ANImageType type = Face;
-  if (const ANField* const hField = record.Find(3)) ANCode<imageTypes>::Read(hField->Items()[0], type);
+  (void)ANImageTypeRead(record, &type);
   return isLenient && !ANImageTypeIsAvailable(type, record.version) ? Face : type;
 }
 

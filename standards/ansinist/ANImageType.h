@@ -16,6 +16,8 @@ inline bool ANImageTypeIsSmt(ANImageType type) {
   return type >= ANImageType::Scar && type <= ANImageType::Tattoo;
 }
 
+bool ANImageTypeRead(const ANRecord& record, ANImageType* pType);
+
 // What the record says. A text that says nothing is a face; in lenient reading, so is a type of a later
 // version.
 ANImageType ANImageTypeOf(const ANRecord& record, bool isLenient);

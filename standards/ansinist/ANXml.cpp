@@ -251,14 +251,6 @@ KResult Reader::ReadItems(const ANXmlRow& row, KXmlElement element, const std::s
   const ANXmlItems& items = ItemsOf(row);
   for (KXmlElement child = element.FirstChild(); child; child = child.Next()) {
     const std::string name = path + child.Name();
-    const bool isGroup = items.group
-                             ? KXmlAreAlike(name, items.group)
-                             : !items.groupItems.empty() && KXmlAreAlike(name, items.groupItems[0].element);
-    if (isGroup) {
-      K_TRY(ReadGroup(row, child, pTexts));
-      *pCount = pTexts->size();
-      continue;
-    }
     const auto isHere = [&](const ANXmlItem& item) { return KXmlAreAlike(name, item.element); };
     const auto isWithin = [&](const ANXmlItem& item) {
       const std::string_view whole = item.element;
@@ -266,8 +258,15 @@ KResult Reader::ReadItems(const ANXmlRow& row, KXmlElement element, const std::s
              KXmlAreAlike(whole.substr(0, name.size()), name);
     };
     const auto item = std::ranges::find_if(items.items, isHere);
-    if (item != items.items.end()) {
-      const KSizeType place = KSizeType(item->place);
+    const bool isItem = item != items.items.end();
+    const KSizeType place = isItem ? KSizeType(item->place) : 0;
+    const KAChar* const group = items.group                ? items.group
+                                : items.groupItems.empty() ? ""
+                                                           : items.groupItems[0].element;
+    if (KXmlAreAlike(name, group) && (!isItem || *pCount > place)) {
+      K_TRY(ReadGroup(row, child, pTexts));
+      *pCount = pTexts->size();
+    } else if (isItem) {
       bool isRead;
       if (!(*pTexts)[place].empty())
         K_TRY(Report(u"Element contains more primitive elements than expected", child, row.field));

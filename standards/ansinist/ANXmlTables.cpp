@@ -202,24 +202,14 @@ constexpr ANXmlRow type8Rows[] = {ANXmlHolder("biom:SignatureImage", signatureRo
 }  // namespace
 
 ANXmlRows ANXmlRowsOf(KInt32 recordType) {
-  switch (recordType) {
-    case 1:
-      return type1Rows;
-    case 2:
-      return type2Rows;
-    case 4:
-      return type4Rows;
-    case 7:
-      return type7Rows;
-    case 8:
-      return type8Rows;
-    case 13:
-      return anType13Xml;
-    case 14:
-      return anType14Xml;
-    case 15:
-      return anType15Xml;
-    default:
-      return {};
-  }
+  struct Table {
+    KInt32 recordType;
+    ANXmlRows rows;
+  };
+  static const Table tables[] = {{1, type1Rows},    {2, type2Rows},    {4, type4Rows},    {7, type7Rows},
+                                 {8, type8Rows},    {9, anType9Xml},   {10, anType10Xml}, {13, anType13Xml},
+                                 {14, anType14Xml}, {15, anType15Xml}, {16, anType16Xml}, {17, anType17Xml},
+                                 {20, anType20Xml}, {21, anType21Xml}, {99, anType99Xml}};
+  const auto table = std::ranges::find(tables, recordType, &Table::recordType);
+  return table == std::end(tables) ? ANXmlRows() : table->rows;
 }

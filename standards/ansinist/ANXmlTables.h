@@ -133,22 +133,24 @@ struct Image {
   Capture capture = {};
 };
 template <Image fields>
+inline constexpr ANXmlRow pictureRows[] = {{"biom:ImageColorSpaceCode", fields.colorSpace},
+                                           {"biom:ImageCommentText", fields.comment},
+                                           {"biom:ImageCompressionAlgorithmText", 11},
+                                           {"biom:ImageHorizontalLineLengthPixelQuantity", 6},
+                                           {"biom:ImageHorizontalPixelDensityValue", 9},
+                                           {"biom:ImageQuality", fields.quality, &quality},
+                                           {"biom:ImageScaleUnitsCode", 8},
+                                           {"biom:ImageCategoryCode", fields.kind},
+                                           {"biom:ImageVerticalLineLengthPixelQuantity", 7},
+                                           {"biom:ImageVerticalPixelDensityValue", 10},
+                                           {"biom:ImageDistortion", fields.distortion, &distortion}};
+template <Image fields>
 inline constexpr ANXmlRow imageRows[] = {{"nc:BinaryBase64Object", 999},
                                          {"nc:BinaryDescriptionText", fields.description},
                                          {"biom:SourceExternalFileReferenceText", fields.file},
                                          {"biom:ImageBitsPerPixelQuantity", fields.bits},
                                          ANXmlHolder("biom:ImageCaptureDetail", captureRows<fields.capture>),
-                                         {"biom:ImageColorSpaceCode", fields.colorSpace},
-                                         {"biom:ImageCommentText", fields.comment},
-                                         {"biom:ImageCompressionAlgorithmText", 11},
-                                         {"biom:ImageHorizontalLineLengthPixelQuantity", 6},
-                                         {"biom:ImageHorizontalPixelDensityValue", 9},
-                                         {"biom:ImageQuality", fields.quality, &quality},
-                                         {"biom:ImageScaleUnitsCode", 8},
-                                         {"biom:ImageCategoryCode", fields.kind},
-                                         {"biom:ImageVerticalLineLengthPixelQuantity", 7},
-                                         {"biom:ImageVerticalPixelDensityValue", 10},
-                                         {"biom:ImageDistortion", fields.distortion, &distortion}};
+                                         ANXmlShared(pictureRows<fields>)};
 
 // ---- What several of them show ----
 

@@ -1,5 +1,6 @@
 #include "standards/ansinist/ANXml.h"
 
+#include <algorithm>
 #include <random>
 
 #include "standards/ansinist/ANXmlValues.h"
@@ -82,6 +83,77 @@ struct Case {
   bool isWithCommon = false;
 };
 const Case cases[] = {
+    {9,
+     "0500",
+     {{3, "0"},
+      {4, "S"},
+      {5, "name/A/XY"},
+      {6, "1;2"},
+      {7, "T/RS;U/mine"},
+      {8, "20472583"},
+      {9, "25451862;12345678"},
+      {10, "2"},
+      {11, "1"},
+      {12, "001/01320715248/63/A/002,4/000,0;002/12345678001/0/B"},
+      {902, "20240105102030Z/a/b/c"},
+      {903, "device"},
+      {904, "make/model/"}}},
+    {9,
+     "0500",
+     {{3, "10"},
+      {4, "U"},
+      {6, "21"},
+      {126, "27/513/10"},
+      {127, "APPF/7"},
+      {128, "800"},
+      {134, "1"},
+      {135, "90/00A1/3"},
+      {137, "1/2/3/4/5/6;2/3/4/5/6/7"},
+      {138, "1;1/2/3;1/3/4"},
+      {139, "1/2/3"},
+      {140, "4/5/6"},
+      {141, "7/8"},
+      {176, "owner"},
+      {177, "name/1"},
+      {179, "text"},
+      {901, "a;b"}}},
+    {10,
+     "0502",
+     {{3, "FACE"},
+      {4, "source"},
+      {12, "SRGB"},
+      {13, "30"},
+      {14, "1/2/3/4/H"},
+      {15, "C/2/1/2/3/4"},
+      {20, "F"},
+      {22, "GLASSES/dark;HAT"},
+      {23, "VENDOR/what"},
+      {24, "90/00A1/3"},
+      {25, "1/2/3"},
+      {26, "SMILE;free text;BEARD"},
+      {27, "BLU"},
+      {28, "BLK;BRO"},
+      {29, "1/2.1/3/4"},
+      {32, "1/2.1/3/4/5"},
+      {33, "nose/3/1/2/3/4/5/6"},
+      {34, "Y2M6"},
+      {38, "comment"},
+      {45, "T/H/3/1/2/3/4/5/6;T/H/0"},
+      {46, "X"},
+      {48, "A1/bite"},
+      {51, "IN/make/"},
+      {992, "0"}},
+     true},
+    {10,
+     "0502",
+     {{3, "LIP"},
+      {40, "TAT UL ARM"},
+      {41, "10/20"},
+      {42, "TATTOO/HUMAN/MFACE/one;TATTOO/ANIMAL//two"},
+      {43, "RED/BLUE/GREEN"},
+      {44, "PERSPECTIVE"},
+      {49, "1/2/3/4/I|II/III/C////PRINT//////text/"},
+      {50, "10/a/"}}},
     {13,
      "0501",
      {{3, "4"}, {13, "1;2"}, {14, "1/EJI;2/TIP"}, {15, "FV1/NA/1/2/3/4"}, {18, "IN/make//"}, {24, "1/2/3/4"}},
@@ -110,6 +182,61 @@ const Case cases[] = {
      "0502",
      {{3, "10"}, {13, "21;22"}, {18, "21/UP"}, {21, "21/1/2/3/4"}, {24, "21/1/2/3"}, {31, "40"}},
      true},
+    {16, "0500", {{3, "what"}, {13, "SRGB"}, {17, "500"}, {24, "90/00A1/3"}, {30, "ATTENDED"}}, true},
+    {17,
+     "0500",
+     {{3, "1"},
+      {14, "FFFF"},
+      {16, "1/2/3"},
+      {17, "device"},
+      {19, "make/model/1"},
+      {21, "comment"},
+      {22, "500"},
+      {24, "90/00A1/3"},
+      {25, "NIR"},
+      {27, "700/900"},
+      {33, "C/2/1/2/3/4"},
+      {37, "T/E/3/1/2/3/4/5/6;L/S/0"},
+      {998, common[6].text},
+      {999, "data"}}},
+    {20,
+     "0501",
+     {{3, "S"},
+      {6, "10"},
+      {14, "2/a//b;23///c"},
+      {15, "JPG/"},
+      {16, "1/2/3/0/1/2/3/4/5"},
+      {17, "500"},
+      {20, "comment"},
+      {21, "1"},
+      {22, "Y1"},
+      {994, "file"},
+      {999, "data"}}},
+    {20,
+     "0502",
+     {{3, "S"}, {14, "20///"}, {16, "1/2/"}, {19, "0:01/0:02"}, {21, "1"}, {904, "a/b/c"}, {999, "data"}}},
+    {21,
+     "0502",
+     {{4, "source"},
+      {6, "type/maker/make/model/1/"},
+      {15, "MP4/"},
+      {16, "1/2/0"},
+      {19, "0:01/0:02"},
+      {20, "comment"},
+      {21, "1"},
+      {46, "X"},
+      {47, "unit"},
+      {994, "file"}}},
+    {99,
+     "0500",
+     {{4, "source"},
+      {5, "20240105"},
+      {100, "0101"},
+      {101, "2"},
+      {102, "90/00A1/3"},
+      {103, "001B"},
+      {104, "0201"}},
+     true},
 };
 
 }  // namespace
@@ -120,6 +247,7 @@ TEST(ANXmlTest, RecordsComeBackAsTheyWere) {
     std::vector<ANTestField> fields = {{2, "0"}};
     fields.insert(fields.end(), test.fields.begin(), test.fields.end());
     if (test.isWithCommon) fields.insert(fields.end(), common.begin(), common.end());
+    std::ranges::sort(fields, {}, &ANTestField::number);
     const std::string bytes = ANTestTransaction(test.type, fields, test.version);
     KRef<ANTemplate> transaction, again;
     K_OK(ANTestRead(bytes, 0, transaction.Out()));
@@ -261,7 +389,7 @@ TEST(ANXmlTest, DatesHaveTheirOwnForm) {
 TEST(ANXmlTest, DamagedDocumentsAreRefusedOrRead) {
   KRef<ANTemplate> transaction;
   std::vector<ANTestField> fields = {{2, "0"}};
-  fields.insert(fields.end(), cases[4].fields.begin(), cases[4].fields.end());
+  fields.insert(fields.end(), cases[8].fields.begin(), cases[8].fields.end());
   fields.insert(fields.end(), common.begin(), common.end());
   K_OK(ANTestRead(ANTestTransaction(14, fields, "0500"), 0, transaction.Out()));
   const std::string whole = WriteXml(transaction);
