@@ -33,6 +33,8 @@ bool HasField(const ANRecord& record, const ANXmlRow& row) {
 
 // ---- Reading ----
 
+constexpr KWChar noElements[] = u"Complex structure must contains at least one element";
+
 struct Match {  // what an element is
   const ANXmlRow* row = nullptr;
   const ANXmlItem* item = nullptr;  // it holds this alone
@@ -110,6 +112,7 @@ KResult Reader::Report(const KText& message, KXmlElement element, KInt32 fieldNu
 KResult Reader::Read(KXmlElement element) {
   KXmlElement child;
   K_TRY(ReadHead(element, &child));
+  if (!child) K_TRY(Report(noElements, element, -1));
   K_TRY(ReadRows(ANXmlRowsOf(hRecord->recordType->number), child, false));
   return Finish();
 }
@@ -132,11 +135,11 @@ KResult Reader::ReadHead(KXmlElement element, KXmlElement* pNext) {
     child = child.Next();
   }
   if (!child)
-    K_TRY(Report(u"Record does not contain elements after RecordCategoryCode element", element, -1,
-                 bctStructure));
+    return Report(u"Record does not contain elements after RecordCategoryCode element", element, -1,
+                  bctStructure);
   if (type != 1) {
-    K_TRY(ReadIdc(child ? child : element));
-    if (child && child.IsNamed("biom:ImageReferenceIdentification")) child = child.Next();
+    K_TRY(ReadIdc(child));
+    if (child.IsNamed("biom:ImageReferenceIdentification")) child = child.Next();
   }
   *pNext = child;
   return 0;
@@ -174,7 +177,9 @@ KResult Reader::ReadRow(const Match& match, KXmlElement element, Place& place) {
   if (!HasField(*hRecord, row))
     return Report(u"Suitable field was not found for XML element", element, row.field);
   K_TRY(CheckVersion(row, element));
-  if (IsHolder(row))
+  if (IsHolder(row) && !element.FirstChild())
+    K_TRY(Report(noElements, element, row.field));
+  else if (IsHolder(row))
     K_TRY(ReadRows(row.inside, element.FirstChild(), row.isRepeated));
   else if (row.field == anOwnFields) {
     const bool isNamed = row.element == std::string_view("*");

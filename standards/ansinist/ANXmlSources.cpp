@@ -6,7 +6,7 @@ namespace {
 
 using namespace anxml;
 
-constexpr KInt32 widthField = 6, sourceField = 14;
+constexpr KInt32 widthField = 6, sourceField = 14, segmentField = 16;
 
 enum class Medium { Image, Sound, Film };
 
@@ -70,12 +70,12 @@ constexpr Image sourceImage{.file = 0,
                             .comment = 0,
                             .capture = {.horzScale = 17, .vertScale = 18, .dateRange = 22}};
 constexpr ANXmlRow imageSourceRows[] = {ANXmlShared(imageRows<sourceImage>),
-                                        {"biom:ImageSegment", 16, &segment}};
+                                        {"biom:ImageSegment", segmentField, &segment}};
 constexpr ANXmlRow otherSourceRows[] = {
     {"nc:BinaryBase64Object", anDataField},
     ANXmlHolder("biom:BiometricCaptureDetail", captureRows<sourceImage.capture>),
     ANXmlShared(pictureRows<sourceImage>),
-    {"biom:ImageSegment", 16, &segment},
+    {"biom:ImageSegment", segmentField, &segment},
     {"biom:TimeSegment", 19, &time}};
 constexpr ANXmlRow type20Rows[] = {
     ANXmlShared(recordRows),
@@ -103,6 +103,7 @@ constexpr ANXmlItem medicalItems[] = {{"biom:DeviceTypeText", 0},
                                       {"nc:CommentText", 5}};
 constexpr ANXmlItems medical{medicalItems, 6};
 
+bool HasSegments(const ANRecord& record) { return record.Find(segmentField); }
 bool HasData(const ANRecord& record) { return record.data; }
 bool HasNoData(const ANRecord& record) { return !record.data; }
 
@@ -110,11 +111,16 @@ constexpr Capture contextCapture{
     .horzScale = 0, .vertScale = 0, .device = 0, .makeModel = 0, .dateRange = 22};
 constexpr ANXmlRow contextImageRows[] = {{"nc:BinaryBase64Object", anDataField},
                                          ANXmlHolder("biom:ImageCaptureDetail", captureRows<contextCapture>),
-                                         {"biom:ImageSegment", 16, &segment}};
+                                         {"biom:ImageSegment", segmentField, &segment}};
 constexpr ANXmlRow contextSoundRows[] = {
     {"nc:BinaryBase64Object", anDataField},
     ANXmlHolder("biom:BiometricCaptureDetail", captureRows<contextCapture>),
-    {.element = "biom:ImageSegment", .field = 16, .items = &segment, .since = an52},
+    {.element = "biom:ImageSegment", .field = segmentField, .items = &segment, .since = an52},
+    {.element = nullptr,
+     .until = an51,
+     .isFor = HasSegments,
+     .refusal = u"ImageSegment element can not be added for NON biom:ContextImage element in "
+                u"itl:PackageAssociatedContextRecord"},
     {"biom:TimeSegment", 19, &time}};
 constexpr ANXmlRow type21Rows[] = {
     ANXmlShared(recordRows),

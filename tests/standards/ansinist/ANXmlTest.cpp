@@ -25,9 +25,11 @@ std::string WriteXml(HANTemplate hTemplate) {  // a document of its records
   return document.Save();
 }
 
+const std::string comment = "<biom:ImageCommentText>hello</biom:ImageCommentText>";
+
 // A document with two records, whose parts can be other ones.
-std::string Document(const std::string& content = "<biom:ImageCommentText>hello</biom:ImageCommentText>",
-                     const std::string& version = "05", const std::string& idc = "0") {
+std::string Document(const std::string& content = comment, const std::string& version = "05",
+                     const std::string& idc = "0") {
   return "<itl:NISTBiometricInformationExchangePackage xmlns:itl='http://biometrics.nist.gov/standard/2011'>"
          "<itl:PackageInformationRecord><biom:RecordCategoryCode>1</"
          "biom:RecordCategoryCode><biom:Transaction>"
@@ -81,6 +83,14 @@ struct Case {
   std::string version;
   std::vector<ANTestField> fields;
   bool isWithCommon = false;
+
+  std::string Bytes() const {
+    std::vector<ANTestField> all = fields;
+    all.push_back({2, "0"});
+    if (isWithCommon) all.insert(all.end(), common.begin(), common.end());
+    std::ranges::sort(all, {}, &ANTestField::number);
+    return ANTestTransaction(type, all, version);
+  }
 };
 const Case cases[] = {
     {9,
@@ -244,11 +254,7 @@ const Case cases[] = {
 TEST(ANXmlTest, RecordsComeBackAsTheyWere) {
   for (const Case& test : cases) {
     SCOPED_TRACE("Type-" + std::to_string(test.type) + " " + test.fields[0].text);
-    std::vector<ANTestField> fields = {{2, "0"}};
-    fields.insert(fields.end(), test.fields.begin(), test.fields.end());
-    if (test.isWithCommon) fields.insert(fields.end(), common.begin(), common.end());
-    std::ranges::sort(fields, {}, &ANTestField::number);
-    const std::string bytes = ANTestTransaction(test.type, fields, test.version);
+    const std::string bytes = test.Bytes();
     KRef<ANTemplate> transaction, again;
     K_OK(ANTestRead(bytes, 0, transaction.Out()));
     K_OK(ReadXml(WriteXml(transaction), 0, again.Out()));
@@ -281,18 +287,19 @@ TEST(ANXmlTest, TransactionsAreReadAndTold) {
        "file"},
       {with("/2011", "/2012"),
        "-29 XML Namespace prefix or schema does not correspond to each other in the ANSI/NIST XML file"},
-      {Document("", "x"), "-29 Version has an invalid format in PackageInformationRecord element"},
-      {Document("", "9"), "-6 Not supported version of the ANSI/NIST XML file"},
-      {Document("", "05", "1"),
+      {Document(comment, "x"), "-29 Version has an invalid format in PackageInformationRecord element"},
+      {Document(comment, "9"), "-6 Not supported version of the ANSI/NIST XML file"},
+      {Document(comment, "05", "1"),
        "-29 Transaction content (CNT) field in Type-1 record doesn't correspond to actual records in "
        "ANSI/NIST XML "
        "file"},
-      {Document("", "05", "x"), "-29 DImageReferenceIdentification element has invalid format"},
+      {Document(comment, "05", "x"), "-29 DImageReferenceIdentification element has invalid format"},
       {with("<itl:PackageFingerprintImageRecord>",
             "<itl:PackageDNARecord/><itl:PackageFingerprintImageRecord>"),
        "-6 ANSI/NIST XML file contains NOT supported record"},
       {with("Code>14</biom:RecordCategoryCode><biom:I", "Code>15</biom:RecordCategoryCode><biom:I"),
        "-29 Record's element name and RecordCategoryCode value does not correspond to each other"},
+      {Document(""), "-29 Complex structure must contains at least one element"},
       {Document("<a/>"), "-29 Unknown element's name for field in record"},
       {Document("<biom:SourceExternalFileReferenceText/>"),
        "-29 Suitable field was not found for XML element"},
@@ -332,7 +339,6 @@ TEST(ANXmlTest, UsersOwnElementsAreKeptWithTheirNames) {
                                      "Code>2<"};
   for (KSizeType i = 0; i < std::size(names); i++)
     for (KSizeType at; (at = text.find(names[i])) < text.npos;) text.replace(at, names[i].size(), others[i]);
-  const std::string comment = "<biom:ImageCommentText>hello</biom:ImageCommentText>";
   text.replace(text.find(comment), comment.size(), detail);
 
   KRef<ANTemplate> transaction;
@@ -387,20 +393,19 @@ TEST(ANXmlTest, DatesHaveTheirOwnForm) {
 }
 
 TEST(ANXmlTest, DamagedDocumentsAreRefusedOrRead) {
-  KRef<ANTemplate> transaction;
-  std::vector<ANTestField> fields = {{2, "0"}};
-  fields.insert(fields.end(), cases[8].fields.begin(), cases[8].fields.end());
-  fields.insert(fields.end(), common.begin(), common.end());
-  K_OK(ANTestRead(ANTestTransaction(14, fields, "0500"), 0, transaction.Out()));
-  const std::string whole = WriteXml(transaction);
   std::mt19937 random(5);
-  std::string text = whole;
   KInt32 readCount = 0;
-  for (KInt32 i = 0; i < 3000; i++) {
-    if (i % 20 == 0) text = whole;
-    Damage(text, random);
-    KRef<ANTemplate> read;
-    readCount += ReadXml(text, AN_COLLECT_CONFORMANCE_RESULTS, read.Out(), ANValidationLevel(i % 2)) >= 0;
+  for (const Case& test : cases) {
+    KRef<ANTemplate> transaction;
+    K_OK(ANTestRead(test.Bytes(), 0, transaction.Out()));
+    const std::string whole = WriteXml(transaction);
+    std::string text;
+    for (KInt32 i = 0; i < 200; i++) {
+      if (i % 20 == 0) text = whole;
+      Damage(text, random);
+      KRef<ANTemplate> read;
+      readCount += ReadXml(text, AN_COLLECT_CONFORMANCE_RESULTS, read.Out(), ANValidationLevel(i % 2)) >= 0;
+    }
   }
-  EXPECT_GT(readCount, 100);
+  EXPECT_GT(readCount, 1000);
 }
