@@ -18,7 +18,8 @@
 #include "standards/ansinist/ANRecord.h"
 #include "standards/xml/KXml.h"
 
-// The record is a new one that is still being updated. Namespaces are for the caller to declare.
+// The record is a new one that is still being updated. Namespaces are for the caller to declare; what was
+// written before a failure stays.
 KResult ANRecordReadXml(HANRecord hRecord, KXmlElement element, KUInt32 flags);
 KResult ANRecordWriteXml(HANRecord hRecord, KXmlElement parent);
 
@@ -48,7 +49,8 @@ struct ANXmlItems {
   void (*write)(ANXmlTexts& texts) = nullptr;  // makes of the items what the elements hold
   void (*read)(ANXmlTexts& texts) = nullptr;   // and back
 };
-extern const ANXmlItems anXmlText;
+inline constexpr ANXmlItem anXmlTextItems[] = {{""}};
+inline constexpr ANXmlItems anXmlText{anXmlTextItems};
 
 struct ANXmlRow;
 struct ANXmlRows {
@@ -78,6 +80,14 @@ struct ANXmlRow {
   KInt32 restField = 0;             // takes the items behind the last one, in a subfield with the same index
   bool isRepeated = false;          // what is inside comes once for each subfield
   const KWChar* refusal = nullptr;  // why a record can't be written that gets here
+
+  const ANXmlItems& Items() const { return items ? *items : anXmlText; }
+  bool IsHolder() const { return inside.count > 0; }
+  bool IsData() const { return field == anDataField && !items; }
+  bool IsFieldOf(const ANRecord& record) const {
+    const ANRecordType& type = *record.recordType;
+    return IsHolder() || refusal || field < 0 || (field > 0 && type.IsStandardField(record.version, field));
+  }
 };
 const ANXmlRow* ANXmlRows::end() const { return first + count; }
 
