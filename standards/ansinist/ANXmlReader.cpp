@@ -94,7 +94,7 @@ KResult Reader::Report(const KText& message, KXmlElement element, KInt32 fieldNu
 KResult Reader::Read(KXmlElement element) {
   KXmlElement child;
   K_TRY(ReadHead(element, &child));
-  if (!child) K_TRY(Report(noElements, element, -1));
+  if (!child && hRecord->recordType->number == 2) K_TRY(Report(noElements, element, -1));  // users' own alone
   K_TRY(ReadRows(ANXmlRowsOf(hRecord->recordType->number), child, false));
   return Finish();
 }
