@@ -4,6 +4,7 @@
 
 #include "biometrics/fingers/identification/KMCore.h"
 #include "biometrics/irises/KEIrisActiveContours.h"
+#include "biometrics/irises/KEIrisExtraction.h"
 #include "biometrics/irises/KemMatching.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "examples/eyes/KEyeImage.h"
@@ -30,6 +31,24 @@ void EncodeIris(benchmark::State& state) {
     if (!Encode(eye, KTemplateSize::Medium)) state.SkipWithError("no code");
 }
 BENCHMARK(EncodeIris)->Unit(benchmark::kMillisecond);
+
+// With all measures of quality, as an engine does it with an eye whose edges are known.
+void ExtractIris(benchmark::State& state) {
+  const KEyeImage eye = Draw(0);
+  KEIrisExtractParams params{.templateSize = KTemplateSize::Compact, .useExternalBoundaries = true};
+  params.innerBoundary.assign(std::begin(eye.eye.inner), std::end(eye.eye.inner));
+  params.outerBoundary.assign(std::begin(eye.eye.outer), std::end(eye.eye.outer));
+  const KEIrisSegmentParams segmentParams;
+  for (auto _ : state) {
+    KRef<KEAttributes> attributes;
+    KBiometricStatus status;
+    (void)KEAttributesCreate(KEPosition::Unknown, attributes.Out());
+    if (KEIrisCreateTemplate(&params, &segmentParams, eye.image, KEImageType::Uncropped, attributes,
+                             &status) < 0)
+      state.SkipWithError("no template");
+  }
+}
+BENCHMARK(ExtractIris)->Unit(benchmark::kMillisecond);
 
 void RefineCurves(benchmark::State& state) {
   KEyeImage eye = Draw(0);

@@ -176,6 +176,6 @@ KResult KEIrisRefineBoundaryCurves(HKImage hImage, KEIrisBoundaryCurves* pCurves
   K_NOT_NULL(pCurves);
   if (!pCurves->isPresent) return KErrorReportW(keArgument);
   KFloatImage image;
-  K_TRY(KFloatImageFromImage(hImage, &image));
+  K_TRY(KFloatImageFromBytes(hImage, &image));
   return KEIrisRefineCurvesOnImage(image, pCurves);
 }

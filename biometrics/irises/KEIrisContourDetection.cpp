@@ -41,7 +41,7 @@ struct SeenEdge {
       if (std::abs(angles[i] - angle) < std::abs(angles[nearest] - angle)) nearest = i;
     const KInt32 beside = std::clamp(angle > angles[nearest] ? nearest + 1 : nearest - 1, 0, count + 1);
     const KSingle gap = angles[beside] - angles[nearest];
-    const KSingle part = gap != 0 ? (angle - angles[nearest]) / gap : 0;
+    const KSingle part = gap != 0 ? std::clamp<KSingle>((angle - angles[nearest]) / gap, 0, 1) : 0;
     return radii[nearest] + part * (radii[beside] - radii[nearest]);
   }
 };
@@ -90,7 +90,8 @@ KResult KEIrisDetectContour(HKImage hImage, const KRectF& box, KSingle scale, KP
   for (KInt32 i = 0; i < 2 * count; i++) {
     const KPointF p = KPolarToCartesian(radii[KSizeType(i)], KSingle(i % count), reach / keIrisPatchSize,
                                         KSingle(360) / count);
-    (i < count ? inner : outer)[i % count] = {pCentre->x + p.x, pCentre->y + p.y};
+    KPointF* const edge = i < count ? inner : outer;
+    edge[i % count] = {pCentre->x + p.x, pCentre->y + p.y};
   }
   *pIsFound = KEIrisBoxIsSound(BoxOf(inner), hImage) && KEIrisBoxIsSound(BoxOf(outer), hImage);
   if (!*pIsFound) return 0;

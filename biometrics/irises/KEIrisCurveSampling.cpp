@@ -142,7 +142,7 @@ KResult KEIrisNormalizeByCurves(HKImage hImage, HKImage hMask, const KEIrisBound
   K_VALID(curves.isPresent && ring.IsSound(), curves);
   const Raster raster{width, height, 0, height - 1};
   KFloatImage source, result;
-  K_TRY(KFloatImageFromImage(hImage, &source));
+  K_TRY(KFloatImageFromBytes(hImage, &source));
   K_TRY(Render(source, ring, raster, &result));
   KFloatImageToWords(result, arSamples);
   raster.ForEach(ring, [&](KInt32 x, KInt32 y, KPointF p) {

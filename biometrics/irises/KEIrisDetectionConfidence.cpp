@@ -144,8 +144,9 @@ KResult KEIrisDetectionConfidence(const KFloatImage& image, const KEIrisSegmentP
   K_TRY(KEIrisEyePatch(image, box, &patch));
   K_TRY(KEIrisPatchNormalize(patch, &normalized));
   KFhogFeatures(normalized, &features);
-  KUInt8 confidence = KEIrisConfidenceScore(features, *pNets);
-  if (params.useRotationInvariantDetectionConfidence)  // turned by a quarter to both sides
+  const bool isFlat = KFloatMinMax(normalized).greatest == 0;  // nothing is there
+  KUInt8 confidence = isFlat ? 0 : KEIrisConfidenceScore(features, *pNets);
+  if (params.useRotationInvariantDetectionConfidence && !isFlat)  // turned by a quarter to both sides
     for (KInt32 i = 1; i < 4; i++) {
       features = KFhogTurn(features);
       if (i != 2) confidence = std::max(confidence, KEIrisConfidenceScore(features, *pNets));

@@ -91,14 +91,19 @@ KResult Pack(const KUInt8* arBits, KUInt16 width, KUInt16 height, KERecordBlock*
 
 }  // namespace
 
+KResult KEIrisCheckCodeSize(const KEIrisExtractParams& params) {
+  const KInt32 width = params.width, height = params.height;
+  K_VALID(width == columnCount, width);
+  K_VALID(height == rowCount, height);
+  return 0;
+}
+
 KResult KEIrisEncode(const KUInt16* arSamples, KUInt8* arMask, const KEIrisExtractParams& params,
                      HKERecord hRecord) {
   K_NOT_NULL(arSamples);
   K_NOT_NULL(arMask);
   K_NOT_NULL(hRecord);
-  const KInt32 width = params.width, height = params.height;
-  K_VALID(width == columnCount, width);  // nobody could read a record of another size
-  K_VALID(height == rowCount, height);
+  K_TRY(KEIrisCheckCodeSize(params));
   Bits bits;
   const Responses toEdges(edges, arSamples), toLines(lines, arSamples);
   toEdges.MaskOutliers(arMask);

@@ -78,8 +78,7 @@ KResult TakeConfidences(const KEIrisEye& eye, HKEAttributes hAttributes) {
 
 KResult Encode(const KEIrisExtractParams& params, HKImage hImage, HKImage hMask, const KEIrisEye& eye,
                HKERecord hRecord) {
-  K_IN_RANGE(params.width, 1, 1024);
-  K_IN_RANGE(params.height, 1, 1024);
+  K_TRY(KEIrisCheckCodeSize(params));
   const KSizeType count = KSizeType(params.width) * KSizeType(params.height);
   std::vector<KUInt16> samples(count);
   std::vector<KUInt8> mask(count);
@@ -160,6 +159,7 @@ KResult KEIrisExtract(const KEIrisExtractParams* pExtract, const KEIrisSegmentPa
   K_TRY(Deinterlace(*pSegment, hImage, hAttributes, image.Out()));
   K_TRY(CreateMask(image, mask.Out()));
   if (hMask) {
+    K_PIXEL_FORMAT(hMask, kpfGrayscale8U);
     K_VALID(hMask->width == image->width && hMask->height == image->height, hMask);
     JoinMasks(hMask, mask);
   }
@@ -168,6 +168,7 @@ KResult KEIrisExtract(const KEIrisExtractParams* pExtract, const KEIrisSegmentPa
   K_TRY(KERecordSetPosition(record, position));
   record->cbeffProductType = productType;
 
+  *pDetails = {};
   KEIrisEye& eye = pDetails->eye;
   if (pExtract->useExternalBoundaries) {
     K_TRY(TakeExternalBoundaries(*pExtract, &eye));
@@ -195,7 +196,7 @@ KResult KEIrisCreateTemplate(const KEIrisExtractParams* pExtract, const KEIrisSe
   K_NOT_NULL(pExtract);
   K_NOT_NULL(pStatus);
   K_NOT_NULL(hAttributes);
-  K_NOT_NULL(hImage);
+  K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
   KRef<KImage> mask;
   KEIrisDetails details;
   KRef<KERecord> record;
@@ -203,6 +204,7 @@ KResult KEIrisCreateTemplate(const KEIrisExtractParams* pExtract, const KEIrisSe
     K_TRY(CreateMask(hImage, mask.Out()));
     MarkLidsOfMaskedImage(hImage, mask);
   }
+  K_TRY(KEAttributesAttachTemplate(hAttributes, nullptr));  // of an earlier extraction
   K_TRY(KEIrisExtract(pExtract, pSegment, hImage, mask, hAttributes->position, &details, hAttributes,
                       record.Out()));
   *pStatus = hAttributes->status;
@@ -228,13 +230,13 @@ KResult KEIrisExtractSample(const KEIrisExtractParams& extractParams,
   K_TRY(KIrisGetObjectCount(hIris, &objectCount));
   if (objectCount == 0) {
     K_TRY(KEAttributesCreate(hIris->position, attributes.Out()));
-    K_TRY(KIrisAddObject(hIris, attributes));
   } else {
     K_TRY(KIrisGetObject(hIris, 0, attributes.Out()));
   }
   K_TRY(KImagesConvert(source, kpfGrayscale8U, nullptr, nullptr, image.Out()));
   K_TRY(KEIrisCreateTemplate(&extractParams, &segmentParams, image, hIris->imageType, attributes, &status));
   K_TRY(KBiometricAttributesAddOperations(attributes, KBiometricOperations::CreateTemplate));
+  if (objectCount == 0) K_TRY(KIrisAddObject(hIris, attributes));
   return KBiometricSetStatus(hIris, status);
 }
 

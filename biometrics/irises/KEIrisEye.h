@@ -44,4 +44,5 @@ struct KEIrisDetails {
 
 KCircleF KEIrisInnerCircle(const KEIrisEye& eye);
 KCircleF KEIrisOuterCircle(const KEIrisEye& eye);
+KRectF KEIrisOuterBox(const KEIrisEye& eye);  // round that circle
 KRect KEIrisBoundsFromPoints(std::span<const KPointF, kEIrisPointCount> points);

@@ -181,7 +181,7 @@ KResult KEIrisCreateImage(const KEIrisCreateParams& params, KEImageType imageTyp
   K_NOT_NULL(pStatus);
   K_NOT_NULL(pCropRect);
   K_NOT_NULL(phImage);
-  const KRectF box = KRectFromCircle(KEIrisOuterCircle(eye));
+  const KRectF box = KEIrisOuterBox(eye);
   const KInt32 width = KInt32(hImage->width), height = KInt32(hImage->height);
   KRef<KImage> masked;
   *pStatus = KBiometricStatus::Ok;

@@ -107,7 +107,7 @@ KResult KEIrisQualityFromPoints(HKImage hImage, HKImage hMask, const KEIrisEye& 
   K_NOT_NULL(hMask);
   K_NOT_NULL(hAttributes);
   const KCircleF pupil = KEIrisInnerCircle(eye), iris = KEIrisOuterCircle(eye);
-  const KRectF box = KRectFromCircle(iris);
+  const KRectF box = KEIrisOuterBox(eye);
   KRef<KImage> mask;
   KEIrisHistograms histograms;
   KSingle usable, sharpness;
@@ -148,7 +148,7 @@ KResult KEIrisQualityToAttributes(HKImage hImage, HKImage hMask, const KEIrisEye
   const auto measured = [&](KInt32 index, KUInt8 highest = 100) {
     return KQualityByteOrUnset(quality.values[index], 0, highest);
   };
-  const KRectF box = KRectFromCircle(KEIrisOuterCircle(eye));
+  const KRectF box = KEIrisOuterBox(eye);
   const Setter measures[] = {
       {KEAttributesSetIrisScleraContrast, ToPercent(KEIrisScleraContrast(histograms))},
       {KEAttributesSetIrisPupilContrast, ToPercent(KEIrisPupilContrast(histograms))},

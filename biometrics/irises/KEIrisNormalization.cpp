@@ -24,7 +24,7 @@ KResult NormalizeImage(HKImage hImage, const KEIrisEye& eye, KInt32 width, KInt3
                        KUInt16* arSamples) {
   KFloatImage source, fine, narrow, result;
   Ring ring;
-  K_TRY(KFloatImageFromImage(hImage, &source));
+  K_TRY(KFloatImageFromBytes(hImage, &source));
   K_TRY(ring.Init(eye, 2 * width));
   K_TRY(KFloatImageCreate(2 * width, 2 * height + kHalvingRows, &fine));
   for (KInt32 y = 0; y < fine.height; y++)

@@ -28,7 +28,7 @@ KResult PrepareFloatImage(HKImage hImage, const KRectF& box, KFloatImage* pImage
   };
   const auto [left, width] = within(box.x - marginX, box.width + 2 * marginX, hImage->width);
   const auto [top, height] = within(box.y - marginY, box.height + 2 * marginY, hImage->height);
-  K_TRY(KFloatImageFromImage(hImage, pImage));
+  K_TRY(KFloatImageFromBytes(hImage, pImage));
   return KFloatImageSmoothRecursive(pImage, {left, top, width, height}, smoothing);
 }
 
@@ -89,7 +89,7 @@ class Segmentation {  // each step may find that the eye is not good enough
 
   KResult FindLids() {
     if (params.detectAngle) K_TRY(KEIrisDetectAngle(hImage, box, &eye.angle));
-    const KRectF irisBox = KRectFromCircle(KEIrisOuterCircle(eye));
+    const KRectF irisBox = KEIrisOuterBox(eye);
     K_TRY(KEIrisSegmentEyelids(hImage, params.detectors, irisBox, eye.angle, &eye.eyelids));
     K_TRY(KEIrisDrawEyelids(eye.eyelids, eyelidMark, hMask));
     K_TRY(KEIrisTextureQuality(smoothImage, hMask, eye, &quality));

@@ -45,7 +45,7 @@ KResult KFloatImageCreate(KInt32 width, KInt32 height, KFloatImage* pImage) {
   return 0;
 }
 
-KResult KFloatImageFromImage(HKImage hImage, KFloatImage* pImage) {
+KResult KFloatImageFromBytes(HKImage hImage, KFloatImage* pImage) {
   K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
   K_TRY(KFloatImageCreate(KInt32(hImage->width), KInt32(hImage->height), pImage));
   for (KInt32 y = 0; y < pImage->height; y++) {

@@ -16,7 +16,7 @@ struct KFloatImage {
 };
 
 KResult KFloatImageCreate(KInt32 width, KInt32 height, KFloatImage* pImage);  // black
-KResult KFloatImageFromImage(HKImage hImage, KFloatImage* pImage);            // of 8-bit grey
+KResult KFloatImageFromBytes(HKImage hImage, KFloatImage* pImage);            // of 8-bit grey
 void KFloatImageToWords(const KFloatImage& image, KUInt16* arWords);          // white is 65280, and no gaps
 
 // Blends the four pixels round the place. Beyond the image everything is black.

@@ -5,7 +5,7 @@
 
 namespace {
 
-const KRef<KImage> Grey(KUInt32 width, KUInt32 height) {
+KRef<KImage> Grey(KUInt32 width, KUInt32 height) {
   return ImageOf(std::vector<KUInt8>(width * height, 90), width);
 }
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-const KRef<KImage> image = ImageOf(std::vector<KUInt8>(640 * 480, 90));
+KRef<KImage> Grey() { return ImageOf(std::vector<KUInt8>(640 * 480, 90)); }
 
 void ExpectRing(std::span<const KPointF> points, KPointF centre, KSingle radius) {
   for (KInt32 i = 0; i < kEIrisPointCount; i++) {  // 0 right, 8 top, 16 left, 24 bottom
@@ -25,9 +25,9 @@ TEST(KEIrisContourDetectionTest, EdgesHaveTheRadiiOfTheNetwork) {
   bool isFound;
   const KRectF box{260, 160, 120, 160};  // its diagonal is 200
   K_FAILS("-10 Iris segmentation model file is missing",
-          KEIrisDetectContour(image, box, 1.2f, &centre, &eye, &isFound));
+          KEIrisDetectContour(Grey(), box, 1.2f, &centre, &eye, &isFound));
   models.AddContour(TwoRings(30, 80));
-  K_OK(KEIrisDetectContour(image, box, 1.2f, &centre, &eye, &isFound));
+  K_OK(KEIrisDetectContour(Grey(), box, 1.2f, &centre, &eye, &isFound));
   ASSERT_TRUE(isFound);
   ExpectRing(eye.inner, {320, 240}, 30);
   ExpectRing(eye.outer, {320, 240}, 80);
@@ -45,7 +45,7 @@ TEST(KEIrisContourDetectionTest, TheMiddleIsThatOfThePupil) {
   KEIrisEye eye;
   KPointF centre{320, 240};
   bool isFound;
-  K_OK(KEIrisDetectContour(image, {248, 144, 144, 192}, 1, &centre, &eye, &isFound));
+  K_OK(KEIrisDetectContour(Grey(), {248, 144, 144, 192}, 1, &centre, &eye, &isFound));
   EXPECT_NEAR(centre.x, 330, 0.1);
   EXPECT_NEAR(centre.y, 240, 0.1);
   for (KInt32 i = 0; i < kEIrisPointCount; i++) {
@@ -66,7 +66,7 @@ TEST(KEIrisContourDetectionTest, LooksAgainUntilNothingMoves) {
     bool isFound = false;
     const KEIrisDetectorParams params{.contourMinimalIterationCount = 1,
                                       .contourMaximalIterationCount = runs};
-    EXPECT_EQ(KEIrisRefineContour(params, image, {220, 140, 200, 200}, &eye, &isFound), 0);
+    EXPECT_EQ(KEIrisRefineContour(params, Grey(), {220, 140, 200, 200}, &eye, &isFound), 0);
     EXPECT_TRUE(isFound);
     return KEIrisOuterCircle(eye).radius;
   };
@@ -83,7 +83,7 @@ TEST(KEIrisContourDetectionTest, BadRadiiAreNoEyes) {
     models.AddContour(radii);
     KEIrisEye eye;
     bool isFound;
-    K_OK(KEIrisRefineContour({}, image, {220, 140, 200, 200}, &eye, &isFound));
+    K_OK(KEIrisRefineContour({}, Grey(), {220, 140, 200, 200}, &eye, &isFound));
     EXPECT_FALSE(isFound) << wrong;
   }
 }
@@ -100,6 +100,6 @@ TEST(KEIrisContourDetectionTest, AnglesLieBetweenTheBestScores) {
   IrisModels models;
   models.AddAngle({0, 0, 0, 1, 0, 0, 0, 0});
   KSingle angle;
-  K_OK(KEIrisDetectAngle(image, {220, 140, 200, 200}, &angle));
+  K_OK(KEIrisDetectAngle(Grey(), {220, 140, 200, 200}, &angle));
   EXPECT_NEAR(angle, 135, 1e-3);
 }

@@ -66,7 +66,7 @@ TEST(KEIrisCurveSamplingTest, KeepsToTheImageWhateverTheCurves) {
 
 TEST(KEIrisCurveSamplingTest, ABandShowsItsCurveInTheMiddle) {
   KFloatImage source;
-  K_OK(KFloatImageFromImage(Draw([](double x, double y) { return std::hypot(x, y); }), &source));
+  K_OK(KFloatImageFromBytes(Draw([](double x, double y) { return std::hypot(x, y); }), &source));
   for (const KSingle radius : {10, 25, 40, 90}) {  // sampled directly, finer, and coarser once or twice
     KFourierCurve circle;
     KFloatImage band;

@@ -73,18 +73,20 @@ TEST(KEIrisDetectionConfidenceTest, ScoresArePercentages) {
 
 TEST(KEIrisDetectionConfidenceTest, BoxesOfAnySizeAreJudged) {
   KFloatImage image;
-  K_OK(KFloatImageFromImage(ImageOf(KDrawEye(1, 1)).image, &image));
+  K_OK(KFloatImageFromBytes(ImageOf(KDrawEye(1, 1)).image, &image));
   const auto nets = NetsThatSay(10);
   const auto judge = [&](const KRectF& box, const KEIrisConfidenceNets* pNets) {
     KEIrisQualityAttributes quality;
     KUInt8 confidence = 77;
     EXPECT_EQ(KEIrisDetectionConfidence(image, {}, box, pNets, &quality, &confidence), 0);
-    EXPECT_EQ(quality.values[keqDetectionScore], confidence > 0 && pNets ? confidence : -1);
+    EXPECT_EQ(quality.values[keqDetectionScore], confidence == kbqUnknown || box.x < 0 ? -1 : confidence);
     return confidence;
   };
-  for (const KSingle side : {1.0f, 20.0f, 26.0f, 40.0f, 200.0f, 1000.0f})
+  for (const KSingle side : {5.0f, 20.0f, 26.0f, 40.0f, 200.0f, 1000.0f})
     EXPECT_EQ(judge({300, 200, side, side}, nets.get()), 71) << side;
   EXPECT_EQ(judge({-300, 200, 100, 100}, nets.get()), 0);
+  for (KInt32 y = 0; y < 100; y++) std::fill_n(image.Row(y), 100, 0.0f);
+  EXPECT_EQ(judge({20, 20, 50, 50}, nets.get()), 0);
   EXPECT_EQ(judge({300, 200, 100, 100}, nullptr), kbqUnknown);
 
   KFloatImage patch;

@@ -87,6 +87,12 @@ TEST(KEIrisExtractionTest, SamplesGetAnObject) {
     EXPECT_TRUE(attributes->record);
     EXPECT_EQ(attributes->operationsDone, KBiometricOperations::CreateTemplate);
   }
+  KRef<KEAttributes> attributes;  // a better eye is asked for: the old template is not good enough
+  K_OK(KEIrisExtractSample(ParamsFor(eye), {.qualityThreshold = 101}, iris));
+  K_OK(KIrisGetObject(iris, 0, attributes.Out()));
+  EXPECT_EQ(iris->status, Status::BadObject);
+  EXPECT_FALSE(attributes->record);
+  EXPECT_LE(attributes->quality, 100);
   K_OK(KIrisSetPosition(iris, KEPosition::Both));
   K_FAILS("-7 The sample shows more than one eye (hIris)", KEIrisExtractSample(ParamsFor(eye), {}, iris));
 }
@@ -139,6 +145,9 @@ TEST(KEIrisExtractionTest, SaysWhatIsMissing) {
   };
   params.outerBoundary.pop_back();
   K_FAILS("-10 pExtract is invalid (pExtract)", extract(eye.image));
+  params = ParamsFor(eye);
+  params.width = 100;
+  K_FAILS("-10 width is invalid (width)", extract(eye.image));
   params = ParamsFor(eye);
   params.templateSize = KTemplateSize::Medium;
   K_FAILS("-10 Iris model file is missing", extract(eye.image));

@@ -29,7 +29,7 @@ KEIrisQualityAttributes TextureOf(const KEyeLook& look) {
   const KEyeImage eye = ImageOf(KDrawEye(5, look));
   KFloatImage image;
   KEIrisQualityAttributes quality;
-  EXPECT_EQ(KFloatImageFromImage(eye.image, &image), 0);
+  EXPECT_EQ(KFloatImageFromBytes(eye.image, &image), 0);
   EXPECT_EQ(KEIrisTextureQuality(image, eye.covered, eye.eye, &quality), 0);
   return quality;
 }
@@ -49,7 +49,7 @@ TEST(KEIrisQualityTest, EdgesAreRoundAndHaveOneMiddle) {
   EXPECT_NEAR(wavy.values[keqInnerDeviation], 0.01 * 0.01 / 2, 1e-6);
   EXPECT_NEAR(wavy.values[keqInnerWaves], 0.16 * 0.16, 1e-4);  // half of 32 points times a hundredth
   EXPECT_FALSE(KEIrisBoundaryIsSound(wavy));
-  EXPECT_EQ(Judged(Rings(0.01f, 2)).values[keqInnerWaves] < 1e-6, true);  // an oval
+  EXPECT_LT(Judged(Rings(0.01f, 2)).values[keqInnerWaves], 1e-6);  // an oval
 
   KEIrisEye shifted = Rings();
   for (KPointF& p : shifted.inner) p.x += 6;

@@ -126,7 +126,6 @@ TEST(KEIrisSegmentationTest, LidsOfTurnedEyesAreFoundUpright) {
   EXPECT_EQ(turned.lower[0], 1);
 
   ShapeModelWriter points{.meanShape = {0.2f, 0.8f, 0.5f, 0.5f}};
-  models.Add("irises/segment/eyelids", 0x200, "");
   IrisModels wrong;
   wrong.Add("irises/segment/eyelids", 0x100, points.Write());
   KEIrisEyelids lids;
