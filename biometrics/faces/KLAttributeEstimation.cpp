@@ -86,10 +86,6 @@ constexpr Confidence emotions[] = {
     &Attributes::emotionContemptConfidence, &Attributes::emotionDisgustConfidence,
     &Attributes::emotionFearConfidence,     &Attributes::emotionHappinessConfidence,
     &Attributes::emotionSadnessConfidence,  &Attributes::emotionSurpriseConfidence};
-constexpr Confidence ethnicities[] = {
-    &Attributes::ethnicityWhiteConfidence, &Attributes::ethnicityBlackConfidence,
-    &Attributes::ethnicityAsianConfidence, &Attributes::ethnicityIndianConfidence,
-    &Attributes::ethnicityHispanicConfidence};
 
 constexpr KSingle ofByte = 0.003921569f;
 constexpr KLNetworkInput byteInput{3, {0, 1, 2}, {}, {ofByte, ofByte, ofByte}};
@@ -185,9 +181,9 @@ KResult KLEthnicityEstimate(HKLAttributes hAttributes) {
   K_TRY(KLAskFaceNetwork(u"faces/detect-segments/ethnicity", 0x101,
                          u"Required face ethnicity model file is missing",
                          hAttributes->workingData.attributeCrop, byteInput, 0, answer.Out()));
-  if (KBlobValues(answer).size() != std::size(ethnicities))
+  if (KBlobValues(answer).size() != std::size(klEthnicities))
     return KErrorReportW(keFailed, u"Unexpected feature count");
-  SetPercents(*hAttributes, ethnicities, KBlobValues(answer));
+  SetPercents(*hAttributes, klEthnicities, KBlobValues(answer));
   return 0;
 }
 
@@ -211,5 +207,5 @@ bool KLAreEstimatesMissing(const KLExtractionParams& params, const KLAttributes&
   return std::ranges::any_of(traits,
                              [&](const Trait& trait) { return trait.IsMissing(params, attributes); }) ||
          (params.recognizeEmotion && std::ranges::any_of(emotions, isUnknown)) ||
-         (params.determineEthnicity && std::ranges::any_of(ethnicities, isUnknown));
+         (params.determineEthnicity && std::ranges::any_of(klEthnicities, isUnknown));
 }

@@ -20,6 +20,11 @@ KResult KLEmotionsEstimate(HKLAttributes hAttributes);
 KResult KLEthnicityEstimate(HKLAttributes hAttributes);
 KResult KLPassiveLivenessConfidence(HKLAttributes hAttributes);
 
+inline constexpr KUInt8 KLAttributes::*klEthnicities[] = {
+    &KLAttributes::ethnicityWhiteConfidence, &KLAttributes::ethnicityBlackConfidence,
+    &KLAttributes::ethnicityAsianConfidence, &KLAttributes::ethnicityIndianConfidence,
+    &KLAttributes::ethnicityHispanicConfidence};
+
 bool KLAreTraitsWanted(const KLExtractionParams& params);
 // Whether a trait, the emotions or the ethnicity are asked for and unknown.
 bool KLAreEstimatesMissing(const KLExtractionParams& params, const KLAttributes& attributes);

@@ -217,6 +217,7 @@ KResult KLDetectQuality(const KLExtractionParams* pParamsExtract, HKLAttributes 
   K_NOT_NULL(hAttributes);
   const Params& params = *pParamsExtract;
   KLWorkingData& data = hAttributes->workingData;
+  K_TRY(KLAttributesCheckWorkingData(hAttributes));
   data.isQualityFailed = false;
   if (hAttributes->quality <= 100) return 0;
   KleFaceQuality found;

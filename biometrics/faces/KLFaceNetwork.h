@@ -32,10 +32,12 @@ KResult KLLoadFaceModel(const KText& id, KUInt16 version, KDataReadProc<T> pLoad
   return 0;
 }
 
-// Its layers' answers to an image of the size that it was made for. One that isn't finite is a failure:
+// What its layers say of an image of the size that it was made for. An answer that isn't finite is a failure:
 // nobody could be judged by it.
+KResult KLRunFaceNetwork(HKNet hNet, HKImage hImage, const KLNetworkInput& input,
+                         std::span<const KInt32> layers, KRef<KBlob>* answers);
 KResult KLAskFaceNetwork(const KText& id, KUInt16 version, const KWChar* missing, HKImage hImage,
                          const KLNetworkInput& input, std::span<const KInt32> layers, KRef<KBlob>* answers);
-// The last layer's alone. 0 values: as many as there are.
+// The last layer alone. 0 values: as many as there are.
 KResult KLAskFaceNetwork(const KText& id, KUInt16 version, const KWChar* missing, HKImage hImage,
                          const KLNetworkInput& input, KInt32 valueCount, HKBlob* phAnswer);

@@ -154,6 +154,15 @@ KResult CheckRecords(Records records) {
   return 0;
 }
 
+// Values of different networks have no mean.
+bool AreOfOneVersion(const KLRecord& a, const KLRecord& b) {
+  if (a.formatByte != b.formatByte) return false;
+  for (const KLFeatureBlock& blockA : a.featureBlocks)
+    for (const KLFeatureBlock& blockB : b.featureBlocks)
+      if (blockA.Kind() == blockB.Kind() && blockA.modelMajor != blockB.modelMajor) return false;
+  return true;
+}
+
 }  // namespace
 
 KResult KleCountBitsAcrossRecords(KInt32 itemIndex, KInt32 bytePosition, Records records,
@@ -226,5 +235,38 @@ KResult KleGeneralizeRecordList(Records records, const KLStreamParams& params,
     }
   }
   *phGeneralizedTemplate = generalized.Detach();
+  return 0;
+}
+
+KResult KLGeneralizeTemplates(const KLStreamParams* pParams, KInt32 templateCount,
+                              const HKLTemplate* arHTemplates, KBiometricStatus* pStatus,
+                              KInt32* pBaseTemplateIndex, HKLTemplate* phTemplate) {
+  K_NOT_NULL(pParams);
+  K_ARGUMENT(templateCount > 0, templateCount, keArgumentOutOfRange, "is out of range");
+  K_NOT_NULL(arHTemplates);
+  K_NOT_NULL(pStatus);
+  K_NOT_NULL(pBaseTemplateIndex);
+  K_NOT_NULL(phTemplate);
+  KListOf<HKLRecord> records;
+  KInt32 baseIndex = templateCount / 2, bestQuality = -1;
+  for (KInt32 i = 0; i < templateCount; i++) {
+    if (!arHTemplates[i]) return KErrorReportW(keArgumentNull, u"One of arhTemplates elements is NULL");
+    if (arHTemplates[i]->records.count == 0)
+      return KErrorReportW(keArgument, u"One of arhTemplates elements has no records");
+    for (const KRef<KObject>& object : arHTemplates[i]->records) {
+      K_TRY(records.Add(static_cast<HKLRecord>(HKObject(object))));
+      const KLRecord &first = *records[0], &record = *records[records.count - 1];
+      if (record.cbeffProductType != first.cbeffProductType)
+        return KErrorReportW(keArgument, u"Inconsistent CbeffProductType field in the records");
+      if (!AreOfOneVersion(record, first))
+        return KErrorReportW(keArgument, u"Inconsistent version of the records");
+      if (record.quality > 100 || record.quality <= bestQuality) continue;
+      bestQuality = record.quality;
+      baseIndex = i;
+    }
+  }
+  K_TRY(KleGeneralizeRecordList(records.Span(), *pParams, phTemplate));
+  *pBaseTemplateIndex = baseIndex;
+  *pStatus = KBiometricStatus::Ok;
   return 0;
 }

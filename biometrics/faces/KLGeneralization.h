@@ -15,3 +15,9 @@ KResult KleGeneralizeRecords(KInt32 recordCount, const HKLRecord* arpRecords, HK
 // How many records have each bit of one byte of a sub-record set.
 KResult KleCountBitsAcrossRecords(KInt32 itemIndex, KInt32 bytePosition, std::span<const HKLRecord> records,
                                   KInt32 (&counts)[8]);
+
+// The records of several templates of one person, as one template. The base is the template with the best
+// record, whose attributes and image the person keeps.
+KResult KLGeneralizeTemplates(const KLStreamParams* pParams, KInt32 templateCount,
+                              const HKLTemplate* arHTemplates, KBiometricStatus* pStatus,
+                              KInt32* pBaseTemplateIndex, HKLTemplate* phTemplate);

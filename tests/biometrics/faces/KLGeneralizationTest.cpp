@@ -95,3 +95,32 @@ TEST(KLGeneralizationTest, KeepsFewRecordsAsTheyAre) {
   K_FAILS("-12 recordCount is out of range (recordCount)",
           KleGeneralizeRecordList({}, {}, generalized.Out()));
 }
+
+TEST(KLGeneralizationTest, TheTemplateWithTheBestRecordIsTheBase) {
+  const auto templateOf = [](KUInt8 quality, KUInt8 modelMajor) {
+    const KRef<KLRecord> record = NewFaceRecord(std::array{1.f, 2.f});
+    record->quality = quality;
+    record->featureBlocks[0].modelMajor = modelMajor;
+    KRef<KLTemplate> faceTemplate;
+    EXPECT_GE(KLTemplateCreateEx(0, faceTemplate.Out()), 0);
+    EXPECT_GE(KLTemplateAddRecordEx(faceTemplate, record), 0);
+    return faceTemplate;
+  };
+  const KLStreamParams params;
+  KBiometricStatus status;
+  const auto baseOf = [&](const std::vector<KRef<KLTemplate>>& templates) {
+    std::vector<HKLTemplate> handles(templates.begin(), templates.end());
+    KRef<KLTemplate> generalized;
+    KInt32 base;
+    if (KLGeneralizeTemplates(&params, KInt32(handles.size()), handles.data(), &status, &base,
+                              generalized.Out()) < 0)
+      return KTestLastError();
+    EXPECT_EQ(generalized->records.count, KInt32(handles.size()));
+    return std::to_string(base);
+  };
+  EXPECT_EQ(baseOf({templateOf(60, 6), templateOf(80, 6), templateOf(80, 6), templateOf(255, 6)}), "1");
+  EXPECT_EQ(baseOf({templateOf(255, 6), templateOf(254, 6), templateOf(255, 6)}), "1");
+  EXPECT_EQ(baseOf({templateOf(60, 6), templateOf(80, 5)}), "-10 Inconsistent version of the records");
+  EXPECT_EQ(baseOf({templateOf(60, 6), nullptr}), "-11 One of arhTemplates elements is NULL");
+  EXPECT_EQ(baseOf({}), "-12 templateCount is out of range (templateCount)");
+}
