@@ -219,11 +219,11 @@ KResult List(const KdmDevices&, KdmDevices* pFound) {
   return 0;
 }
 
-KResult Start(HKString hFolder) {
-  K_TRY(KdmCheckMaker(u"Venus.dll", hFolder, u"NITGEN", false,
-                      u"Venus.dll is not indented for use with NITGEN device"));
-  return K_VENDOR(NBioAPI_Init, &library);
+KResult CheckLibraries(HKString hFolder) {
+  return KdmCheckMaker(u"Venus.dll", hFolder, u"NITGEN", false,
+                       u"Venus.dll is not indented for use with NITGEN device");
 }
+KResult Start(HKString) { return K_VENDOR(NBioAPI_Init, &library); }
 KResult Stop() { return K_VENDOR(NBioAPI_Terminate, std::exchange(library, 0)); }
 
 constexpr const KWChar* usbVendorIds[] = {u"0A86"};
@@ -232,6 +232,7 @@ constexpr KdmFamily family{K_SCANNER_FAMILY(Nitgen, "Nitgen"),
                            .make = u"NITGEN",
                            .usbVendorIds = usbVendorIds,
                            .libraries = libraries,
+                           .check = CheckLibraries,
                            .start = Start,
                            .stop = Stop,
                            .list = List,

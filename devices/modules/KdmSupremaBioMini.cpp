@@ -1,7 +1,5 @@
 // Suprema's BioMini scanners, through UFScanner, which calls back with each frame.
 
-#include <set>
-
 #include "core/object/KErrorAside.h"
 #include "devices/manager/KFingerCapture.h"
 #include "devices/modules/frame/KdmModuleState.h"
@@ -49,13 +47,10 @@ constexpr KdmRow<const KWChar*> models[] = {
     {1007, u"BioMini Plus 2"}, {1008, u"BioMini Slim 2"}, {1009, u"BioMini Slim 3"},
 };
 
-// Of the frames below, and of who takes them: the library may call once more after a capture has ended.
-std::mutex framesLock;
-std::set<struct BioMiniDevice*> capturing;
-
 struct BioMiniDevice final : KdmDevice {
   KInt32 interfaceNumber = 0;  // changes when others come and go
-  KRef<KImage> frame;          // that wasn't shown yet
+  std::mutex frameLock;
+  KRef<KImage> frame;  // under it: that wasn't shown yet
 
   KResult Describe();
   KResult Begin(KdmCapture& capture) override;
@@ -94,18 +89,18 @@ KResult BioMiniDevice::Begin(KdmCapture& capture) {
   const UfsFrameProc takeFrame = [](UfsHandle, KInt32, const std::uint8_t* pPixels, KInt32 width,
                                     KInt32 height, KInt32 resolution, void* pDevice) {
     const KErrorAside before;
-    const std::lock_guard guard(framesLock);
-    const auto device = capturing.find(static_cast<BioMiniDevice*>(pDevice));
-    if (device == capturing.end()) return 0;
-    const KResult result = (*device)->TakeFrame(pPixels, width, height, resolution);
+    const auto capture = KdmCapture::Of(pDevice);
+    if (!capture) return 0;
+    auto& device = static_cast<BioMiniDevice&>(*capture->device);
+    const KResult result = device.TakeFrame(pPixels, width, height, resolution);
     if (result < 0) KErrorSuppressed(result);
     return 1;
   };
   UfsHandle handle;
   K_TRY(GetHandle(&handle));
   {
-    const std::lock_guard guard(framesLock);
-    capturing.insert(this);
+    const std::lock_guard guard(frameLock);
+    frame = nullptr;  // the last capture's
   }
   return K_VENDOR(UFS_StartCapturing, handle, takeFrame, this);
 }
@@ -114,6 +109,7 @@ KResult BioMiniDevice::TakeFrame(const std::uint8_t* pPixels, KInt32 width, KInt
                                  KInt32 resolution) {
   K_NOT_NULL(pPixels);
   K_VALID(width > 0 && height > 0, width);
+  const std::lock_guard guard(frameLock);
   return frame ? KResult(0)
                : KdmImageCreate(KUInt32(width), KUInt32(height), KSingle(resolution), KSingle(resolution),
                                 pPixels, frame.Out());
@@ -125,7 +121,7 @@ KResult BioMiniDevice::Grab(KdmCapture& capture, KBiometricStatus* pStatus) {
   K_TRY(GetHandle(&handle));
   K_TRY(K_VENDOR(UFS_IsSensorOn, handle, &isOn));
   if (!isOn) return KErrorReportW(keInvalidOperation, u"Lost connection to scanner");
-  const std::lock_guard guard(framesLock);
+  const std::lock_guard guard(frameLock);
   if (!frame) return kdmNothingNew;
   capture.image = std::move(frame);
   *pStatus = KBiometricStatus::ObjectNotFound;
@@ -150,9 +146,6 @@ KResult BioMiniDevice::End(KdmCapture&) {
     result = K_VENDOR(UFS_IsCapturing, handle, &isCapturing);
     if (isCapturing) KKeepFirst(result, KThreadSleep(10));
   }
-  const std::lock_guard guard(framesLock);
-  capturing.erase(this);
-  frame = nullptr;
   return result;
 }
 

@@ -13,6 +13,21 @@ std::vector<std::shared_ptr<KdmCapture>>& Running() {  // never destroyed
   return captures;
 }
 
+class Registration {
+ public:
+  explicit Registration(std::shared_ptr<KdmCapture> c) : capture(std::move(c)) {
+    const std::lock_guard guard(runningLock);
+    Running().push_back(capture);
+  }
+  ~Registration() {
+    const std::lock_guard guard(runningLock);
+    std::erase(Running(), capture);
+  }
+
+ private:
+  const std::shared_ptr<KdmCapture> capture;
+};
+
 }  // namespace
 
 KResult KdmImageCreate(KUInt32 width, KUInt32 height, KSingle horzResolution, KSingle vertResolution,
@@ -83,10 +98,7 @@ bool KdmCapture::WaitUntilOver(KInt32 milliseconds) {
 }
 
 KResult KdmCapture::Run(HKImage* phImage, KBiometricStatus* pStatus) {
-  {
-    const std::lock_guard guard(runningLock);
-    Running().push_back(shared_from_this());
-  }
+  const Registration registration(shared_from_this());
   KResult result = device->Begin(*this);
   while (result >= 0 && !isDecided) {
     result = TakeFrame();
@@ -138,10 +150,6 @@ KResult KdmCapture::CheckConnection() {
 }
 
 void KdmCapture::End() {
-  {
-    const std::lock_guard guard(runningLock);
-    std::erase(Running(), shared_from_this());
-  }
   const std::lock_guard guard(lock);
   hasEnded = true;
   changed.notify_all();

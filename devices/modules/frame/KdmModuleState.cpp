@@ -126,6 +126,7 @@ KResult KdmModuleState::Load() {
   KBoolean isPresent;
   K_TRY(IsPresent(&isPresent));
   if (!isPresent) return 0;
+  if (family.check) K_TRY(family.check(folder));
   KRef<KDynamicBindings> loaded;
   K_TRY(KDynamicBindingsCreate(loaded.Out()));
   for (const KdmLibrary& library : family.libraries)

@@ -29,7 +29,8 @@ struct KdmFamily {
   KdmDeviceFilter usbFilter = nullptr;
 
   std::span<const KdmLibrary> libraries = {};    // in the order in which they are loaded
-  KResult (*start)(HKString hFolder) = nullptr;  // once they are, from that folder
+  KResult (*check)(HKString hFolder) = nullptr;  // before they are: may they, from that folder?
+  KResult (*start)(HKString hFolder) = nullptr;  // once they are
   KResult (*stop)() = nullptr;
 
   // The scanners that are there now, unopened; `known` has those that were there before, to take over as
@@ -45,8 +46,7 @@ struct KdmFamily {
   KInt32 pause = 10;                         // milliseconds between frames
   const KWChar* otherIsCapturing = nullptr;  // why a second scanner can't capture; NULL: it can
   bool capturesManually = false;             // it takes both ways alike
-  bool startsWithoutFinger =
-      false;  // one that lay there before, perhaps from the last capture, doesn't count
+  bool startsWithoutFinger = false;          // one that lies there already must be lifted first
   bool refreshesWhileCapturing = false;
   bool leavesOutBroken = false;    // a scanner that doesn't open is no failure
   bool hidesCancel = false;        // a cancelled capture shows no last frame
@@ -189,16 +189,8 @@ extern const KModuleOfProc kdmDependences[5];
 // ---- Calls of a vendor's library ----
 //
 // The header of a library lists its functions once: K_BSAPI in devices/modules/vendors/Bsapi.h is such a
-// list.
-//
-//   K_VENDOR_API(K_BSAPI)          makes `api`, which has a pointer to each function, and the `symbols` for
-//   it K_TRY(K_VENDOR(ABSClose, 7));  calls one; the module's Check(answer, function name) makes a KResult of
-//   it
-
-template <std::size_t size>
-std::string KdmText(const char (&field)[size]) {  // up to its NUL, if it has one
-  return {field, strnlen(field, size)};
-}
+// list. K_VENDOR_API(K_BSAPI) makes `api`, which has a pointer to each function, and the `symbols` for it.
+// K_VENDOR(ABSClose, 7) calls one; the module's Check(answer, function name) makes a KResult of it.
 
 #define K_VENDOR_API(list)               \
   struct {                               \
@@ -209,3 +201,8 @@ std::string KdmText(const char (&field)[size]) {  // up to its NUL, if it has on
 #define K_VENDOR_SYMBOL(function) {u"" #function},
 #define K_VENDOR_OPTIONAL_SYMBOL(function) {u"" #function, true},
 #define K_VENDOR(function, ...) Check(api.function(__VA_ARGS__), u"" #function)
+
+template <std::size_t size>
+std::string KdmText(const char (&field)[size]) {  // of a vendor's record: up to its NUL, if it has one
+  return {field, strnlen(field, size)};
+}

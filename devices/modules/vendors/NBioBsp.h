@@ -37,7 +37,7 @@ struct NBioInput {
   const NBioHandle* pHandle;
 };
 struct NBioImageData {
-  std::uint32_t size;
+  std::uint32_t reserved;
   const std::uint8_t* pixels;  // 8-bit grey
 };
 struct NBioImageRecord {

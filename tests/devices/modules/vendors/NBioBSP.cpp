@@ -57,8 +57,7 @@ NBioStatus NBioAPI_RollCapture(NBioHandle, std::uint8_t, std::int32_t, NBioHandl
 }
 
 NBioStatus NBioAPI_NBioBSPToImage(NBioHandle, const NBioInput* pAudit, NBioExport* pExport) {
-  static const NBioImageData data{std::uint32_t(ScriptedScanner::Print().size()),
-                                  ScriptedScanner::Print().data()};
+  static const NBioImageData data{0, ScriptedScanner::Print().data()};
   static const NBioImageRecord record{{}, &data};
   if (*pAudit->pHandle != audit) return 1;
   pExport->width = ScriptedScanner::width;
