@@ -70,7 +70,7 @@ KResult KEIrisDetectBox(HKImage hImage, const KRect& region, KEFpBBoxDetector ki
   KRef<KImage> input;
   KRef<KBlob> output;
   K_TRY(KEIrisResampleRegion(hImage, region, inputWidth, inputHeight, pDetector->fill, input.Out()));
-  K_TRY(KEIrisRunDetector(u"irises/segment/bbox", pDetector->version, keIrisNoSegmentModel, input,
+  K_TRY(KEIrisRunDetector(u"irises/segment/bbox", pDetector->version, kEIrisNoSegmentModel, input,
                           pDetector->light, 6, output.Out()));
   const KRectF box = pDetector->boxOf(output->data);
   const KSingle scaleX = KSingle(region.width) / inputWidth, scaleY = KSingle(region.height) / inputHeight;

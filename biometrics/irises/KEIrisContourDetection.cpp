@@ -80,15 +80,15 @@ KResult KEIrisDetectContour(HKImage hImage, const KRectF& box, KSingle scale, KP
   const KSingle reach = std::hypot(box.width, box.height) * scale / 2;
   KRef<KImage> input;
   KRef<KBlob> output;
-  K_TRY(KImagePolarUnwrap(hImage, *pCentre, reach, keIrisPatchSize, keIrisPatchSize, input.Out()));
-  K_TRY(KEIrisRunDetector(u"irises/segment/contour", 0x100, keIrisNoSegmentModel, input, KLightMode::Plain,
+  K_TRY(KImagePolarUnwrap(hImage, *pCentre, reach, kEIrisPatchSize, kEIrisPatchSize, input.Out()));
+  K_TRY(KEIrisRunDetector(u"irises/segment/contour", 0x100, kEIrisNoSegmentModel, input, KLightMode::Plain,
                           2 * count, output.Out()));
   const std::span radii = KBlobValues(output).first(2 * count);
   *pIsFound = std::ranges::all_of(radii, [](KSingle r) { return r > 0 && std::isfinite(r); });
   if (!*pIsFound) return 0;
   Points inner, outer;
   for (KInt32 i = 0; i < 2 * count; i++) {
-    const KPointF p = KPolarToCartesian(radii[KSizeType(i)], KSingle(i % count), reach / keIrisPatchSize,
+    const KPointF p = KPolarToCartesian(radii[KSizeType(i)], KSingle(i % count), reach / kEIrisPatchSize,
                                         KSingle(360) / count);
     KPointF* const edge = i < count ? inner : outer;
     edge[i % count] = {pCentre->x + p.x, pCentre->y + p.y};
@@ -138,8 +138,8 @@ KResult KEIrisDetectAngle(HKImage hImage, const KRectF& box, KSingle* pAngle) {
   K_NOT_NULL(pAngle);
   KRef<KImage> input;
   KRef<KBlob> output;
-  K_TRY(KImagePolarUnwrap(hImage, CentreOf(box), (box.width + box.height) * 1.5f * 0.25f, keIrisPatchSize,
-                          keIrisPatchSize, input.Out()));
+  K_TRY(KImagePolarUnwrap(hImage, CentreOf(box), (box.width + box.height) * 1.5f * 0.25f, kEIrisPatchSize,
+                          kEIrisPatchSize, input.Out()));
   K_TRY(KEIrisRunDetector(u"irises/segment/angle", 0x100, u"Iris angle detection model file is missing",
                           input, KLightMode::Plain, 1, output.Out()));
   *pAngle = KEIrisAngleOfScores(KBlobValues(output));

@@ -21,7 +21,7 @@ KResult KEIrisRunDetector(const KWChar* id, KUInt16 version, const KWChar* missi
 }
 
 bool KEIrisBoxIsSound(const KRectF& box, HKImage hImage) {
-  const KSingle most = 8 * KSingle(std::max(hImage->width, hImage->height));
+  const KSingle most = 3 * KSingle(std::max(hImage->width, hImage->height));
   const auto isNear = [=](KSingle value) { return value >= -most && value <= most; };  // and is no NaN
   return box.width > 0 && box.height > 0 && isNear(box.width) && isNear(box.height) && isNear(box.x) &&
          isNear(box.y);

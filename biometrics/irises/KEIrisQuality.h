@@ -34,7 +34,7 @@ enum : KInt32 {
 void KEIrisBoundaryQuality(const KEIrisEye& eye, KEIrisQualityAttributes* pQuality);
 bool KEIrisBoundaryIsSound(const KEIrisQualityAttributes& quality);  // round enough, and one round the other
 
-// The image is as sharp as the camera gave it, apart from its noise.
+// The image has been smoothed a little: noise is no texture.
 KResult KEIrisTextureQuality(const KFloatImage& image, HKImage hOcclusionMask, const KEIrisEye& eye,
                              KEIrisQualityAttributes* pQuality);
 // Of an unwrapped iris. The mask has a byte for each pixel, without gaps, and anything but 0 covers it.
