@@ -17,9 +17,10 @@ struct KMediaSample {
 };
 
 struct KMediaStream : platform::CaptureStream {
-  std::vector<KRef<KMediaFormat>> formats;  // that a device offers, as it calls them
-  KRef<KMediaFormat> format;                // of the samples
-  KTimeSpan length = -1;                    // not known
+  std::vector<KRef<KMediaFormat>>
+      formats;                // that a device offers, as it calls them; it begins with the first
+  KRef<KMediaFormat> format;  // of the samples
+  KTimeSpan length = -1;      // not known
 
   virtual KResult Read(KMediaSample* pSample) = 0;  // without data at the end
   virtual KResult Choose(KInt32 formatIndex);       // of a device, before or between samples

@@ -2,6 +2,7 @@
 
 #include "core/object/KError.h"
 #include "media/capture/KCaptureDevice.h"
+#include "media/capture/KMediaLibraries.h"
 #include "media/capture/mediafoundation/MFReader.h"
 
 K_OBJECT_TYPE(MFFramework, KMediaFramework)
@@ -12,6 +13,8 @@ K_OBJECT_TYPE(MFUrlSource, MFSource)
 
 KResult MFFrameworkCreate(HKMediaFramework* phFramework) {
   K_NOT_NULL(phFramework);
+  *phFramework = nullptr;
+  if (!KMediaLibraryIsThere("mfplat.dll")) return 0;
   KRef<MFFramework> framework;
   K_TRY(KCreate(framework.Out()));
   *phFramework = framework.Detach();

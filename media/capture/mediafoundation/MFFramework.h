@@ -16,7 +16,7 @@ struct MFFramework final : KMediaFramework {
 using HKMFFramework = MFFramework*;
 K_DECLARE_TYPE(MFFramework);
 
-KResult MFFrameworkCreate(HKMediaFramework* phFramework);
+KResult MFFrameworkCreate(HKMediaFramework* phFramework);  // NULL: "mfplat.dll" isn't there
 
 struct MFSource : KMediaSourceBase {
   // NULL: it has none of the type. Each call opens the source anew.

@@ -83,14 +83,15 @@ KResult OpenTrack(MFReader& reader, const Kind& kind) {
   std::unique_ptr<KMediaStream> stream;
   K_TRY(static_cast<MFSource*>(HKMediaSource(reader.source))->OpenStream(track.mediaType, &stream));
   if (!stream || stream->format->mediaType != track.mediaType) return KErrorReportN(keFailed, kind.missing);
-  if (track.format && !stream->formats.empty()) {
-    KInt32 index;
+  const bool isDevice = !stream->formats.empty();
+  KInt32 index = 0;
+  if (track.format && isDevice) {
     K_TRY(FindFormat(stream->formats, track.format, &index));
     K_TRY(stream->Choose(index));
   }
   const std::lock_guard guard(reader.lock);
-  track.format = stream->format;
-  track.formats = stream->formats.empty() ? std::vector{stream->format} : stream->formats;
+  track.formats = isDevice ? stream->formats : std::vector{stream->format};
+  track.format = track.formats[KSizeType(index)];
   reader.length = std::max(reader.length, stream->length);
   reader.player->Add(std::move(stream), &track.sink);
   return 0;

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "media/capture/KMediaLibraries.h"
 #include "media/capture/KVideoFormat.h"
 #include "media/image/KImage.h"
 #include "media/sound/KSoundBuffer.h"
@@ -67,6 +68,13 @@ class MFReaderTest : public testing::Test {
 
 }  // namespace
 
+TEST_F(MFReaderTest, MayBeMissing) {
+  KMediaLibrarySetIsThere("mfplat.dll", false);
+  K_OK(MFFrameworkCreate(framework.Out()));
+  EXPECT_FALSE(framework);
+  KMediaLibrarySetIsThere("mfplat.dll", true);
+}
+
 TEST_F(MFReaderTest, ReadsACameraUntilItIsUnplugged) {
   platform::Device tuner = TestCamera::Device("tuner");
   tuner.name = "Antenna BDA Tuner";
@@ -117,11 +125,18 @@ TEST_F(MFReaderTest, ChangesTheFormatOfACameraThatRuns) {
   });
   K_OK(KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, small));
   other.join();
-  K_OK(KMediaReaderStop(reader));
-  K_OK(KMediaReaderStart(reader));
-  KRef<KImage> image;
-  K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
-  EXPECT_EQ(image->width, 320);
+  for (int i = 0; i < 2; i++) {
+    K_OK(KMediaReaderStop(reader));
+    K_OK(KMediaReaderStart(reader));
+    KRef<KImage> image;
+    K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+    EXPECT_EQ(image->width, 320);
+  }
+  KRef<KMediaFormat> current;
+  KBoolean isEqual;
+  K_OK(KMediaReaderGetCurrentMediaFormat(reader, KMediaType::Video, current.Out()));
+  K_OK(KObjectEquals(current, small, &isEqual));
+  EXPECT_TRUE(isEqual);
 
   static_cast<HKVideoFormat>(HKMediaFormat(small))->frameRate = {31, 1};
   K_FAILS("-10 Unsupported media format (hMediaFormat)",

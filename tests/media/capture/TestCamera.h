@@ -16,19 +16,19 @@ struct TestCamera final : KMediaStream {
     for (const KUInt32 width : {640, 320}) {
       KRef<KVideoFormat> offered;
       (void)KVideoFormatCreate(offered.Out());
-      offered->mediaSubtype = kvsRgb24;
+      offered->mediaSubtype = kvsNV12;  // what the samples are made from
       offered->width = width;
       offered->height = width * 3 / 4;
       offered->frameRate = {30, 1};
       formats.push_back(offered);
     }
-    format = formats[0];
+    (void)Choose(0);
   }
 
   KResult Choose(KInt32 formatIndex) override {
     K_INDEX(formatIndex, KInt32(formats.size()));
-    format = formats[KSizeType(formatIndex)];
-    return 0;
+    K_TRY(KMediaFormatCopy(formats[KSizeType(formatIndex)], format.Out()));
+    return KMediaFormatSetMediaSubtype(format, kvsRgb24);
   }
 
   KResult Read(KMediaSample* pSample) override {
