@@ -46,6 +46,9 @@ KResult KCaptureDeviceWatch::Start(const KText& newId, std::function<void()> new
   Stop();
   id = KStringViewW(newId);
   onGone = std::move(newOnGone);
+  arrival = 0;
+  for (const platform::DevicePointer& device : platform::PresentDevices())
+    if (HasId(*device, id)) arrival = std::max(arrival, device->arrival);
   if (const platform::Error error = platform::SubscribeToDevices(Tell, this, &subscription))
     return KErrorReportWin32W(error);
   return 0;
@@ -57,5 +60,5 @@ void KCaptureDeviceWatch::Stop() {
 
 void KCaptureDeviceWatch::Tell(const platform::Device& device, bool isPresent, void* pWatch) {
   const KCaptureDeviceWatch& watch = *static_cast<KCaptureDeviceWatch*>(pWatch);
-  if (!isPresent && HasId(device, watch.id)) watch.onGone();
+  if (!isPresent && device.arrival >= watch.arrival && HasId(device, watch.id)) watch.onGone();
 }

@@ -22,6 +22,7 @@ class KCaptureDeviceWatch {
   static void Tell(const platform::Device& device, bool isPresent, void* pWatch);
 
   std::u16string id;
+  std::uint64_t arrival = 0;  // one that had the id before may only now be told to have gone
   std::function<void()> onGone;
   int subscription = 0;  // 0: none
 };

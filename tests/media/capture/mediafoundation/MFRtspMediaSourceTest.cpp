@@ -1,0 +1,96 @@
+#include "media/capture/mediafoundation/MFRtspMediaSource.h"
+
+#include "media/capture/KVideoFormat.h"
+#include "media/capture/rtsp/KLiveMedia.h"
+#include "tests/media/capture/Films.h"
+
+// In place of a camera: the pictures of a file, each a frame.
+namespace {
+
+std::vector<std::string> frames;
+KSizeType frameIndex;
+const char* codecName;
+KUInt32 probedWidth;
+
+}  // namespace
+
+K_OBJECT_TYPE(KLiveMedia, KObject)
+
+KResult KLiveMediaCreate(const KText&, HKLiveMedia* phLiveMedia) { return KCreate(phLiveMedia); }
+KResult KLiveMediaGetStreamCount(HKLiveMedia, KInt32* pCount) {
+  *pCount = 1;
+  return 0;
+}
+KResult KLiveMediaGetStreamInfo(HKLiveMedia, KInt32, HKString* phCodecName, KUInt32* pWidth, KUInt32* pHeight,
+                                KUInt32* pFps) {
+  *pWidth = *pHeight = *pFps = 0;
+  return KStringCreate(codecName, phCodecName);
+}
+KResult KLiveMediaSelectStream(HKLiveMedia, KInt32) { return 0; }
+KResult KLiveMediaProbe(HKLiveMedia, KInt32, KUInt32* pWidth, KUInt32* pHeight) {
+  *pWidth = probedWidth;
+  *pHeight = probedWidth * 3 / 4;
+  return 0;
+}
+KResult KLiveMediaStart(HKLiveMedia) {
+  frameIndex = 0;
+  return 0;
+}
+KResult KLiveMediaStop(HKLiveMedia) { return 0; }
+KResult KLiveMediaReadFrame(HKLiveMedia, void* pDstBuffer, KSizeType dstBufferSize, KSizeType* pDstBufferUsed,
+                            KTimeSpan* pStartTime, KTimeSpan* pDuration) {
+  if (frameIndex == frames.size()) return KErrorReportW(keEndOfStream);
+  const std::string& frame = frames[frameIndex];
+  *pDstBufferUsed = frame.size();
+  if (!pDstBuffer) return 0;
+  EXPECT_GE(dstBufferSize, frame.size());
+  frame.copy(static_cast<char*>(pDstBuffer), frame.size());
+  *pStartTime = KInt64(frameIndex++) * KTicksPerSecond / 25;
+  *pDuration = 0;
+  return 0;
+}
+
+static void Serve(const std::string& path, const std::string& start) {  // a frame begins with each start
+  std::ifstream file(path, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  frames.clear();
+  for (KSizeType at = 0, next; at < bytes.size(); at = next) {
+    next = std::min(bytes.find(start, at + 1), bytes.size());
+    frames.push_back(bytes.substr(at, next - at));
+    if (frames.size() % 3 == 0) frames.emplace_back();  // a packet that completes nothing
+  }
+}
+
+TEST(MFRtspMediaSourceTest, GivesThePicturesOfACamera) {
+  const std::string source = "-f lavfi -i testsrc2=size=640x480:rate=25:duration=1 ";
+  const Films films;
+  const struct {
+    const char *codec, *arguments, *start;
+    KUInt32 probedWidth;
+    const char* format;
+  } cameras[] = {
+      {"H264", "-c:v libx264 -slices 4 -bf 0 -f h264", "\0\0\1", 640, "H264, 640x480, 25 fps, 0:0"},
+      {"JPEG", "-c:v mjpeg -q:v 1 -f mjpeg", "\xFF\xD8\xFF", 0, "MJPG, 320x240, 25 fps, 0:0"},
+  };
+  for (const auto& camera : cameras) {
+    codecName = camera.codec;
+    probedWidth = camera.probedWidth;
+    Serve(films.Make("film", source + camera.arguments), std::string(camera.start, 3));
+    std::unique_ptr<KMediaStream> stream;
+    K_OK(MFRtspMediaSourceCreate(u"rtsp://camera", &stream));
+    ASSERT_EQ(stream->formats.size(), 1);
+    KRef<KString> text;
+    K_OK(KObjectToStringN(stream->formats[0], nullptr, text.Out()));
+    EXPECT_EQ(KTestText(text), camera.format);
+    KMediaSample sample;
+    int count = -1;
+    do K_OK(stream->Read(&sample));
+    while (count++, sample.data);
+    EXPECT_EQ(count, 25) << camera.codec;
+    EXPECT_EQ(static_cast<HKVideoFormat>(HKMediaFormat(stream->format))->width, 640);
+  }
+  codecName = "H265";
+  std::unique_ptr<KMediaStream> stream;
+  K_FAILS("-5 Specified codec support is not implemented",
+          MFRtspMediaSourceCreate(u"rtsp://camera", &stream));
+}
