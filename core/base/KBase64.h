@@ -13,3 +13,5 @@ KResult KBase64EncodeToWide(const void* arInData, KSizeType inDataLength, KBoole
 // White space is skipped anywhere. `pActualLength` gets the count of bytes; -1: the buffer is too small.
 KResult KBase64DecodeCharsW(const KWChar* arChars, KInt32 charCount, void* pBuffer, KSizeType bufferSize,
                             KInt32* pActualLength);
+KResult KBase64DecodeCharsA(const KAChar* arChars, KInt32 charCount, void* pBuffer, KSizeType bufferSize,
+                            KInt32* pActualLength);

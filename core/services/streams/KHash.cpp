@@ -149,12 +149,14 @@ KResult KHashBase64Encode(HKBuffer hBuffer, HKString* phValue) {
 KResult KHashBase64Decode(const KText& hBase64Hash, HKBuffer* phBuffer) {
   K_ARGUMENT(!KStringIsNullOrEmpty(hBase64Hash), hBase64Hash, keArgument, "is NULL or an empty string");
   K_NOT_NULL(phBuffer);
+  const HKString hText = hBase64Hash;
+  const bool isWide = KStringHasBufferW(hText);  // else the wide text would be made for this alone
   KInt32 length;
-  const KWChar* szText;
-  K_TRY(KStringGetBufferW(hBase64Hash, &length, &szText));
+  K_TRY(isWide ? KStringGetLengthW(hText, &length) : KStringGetLengthA(hText, &length));
   KRef<KBuffer> buffer;
   K_TRY(KBufferCreate(KSizeType(length) / 4 * 3 + 2, buffer.Out()));
-  K_TRY(KHashBase64DecodeCharsW(szText, length, buffer->ptr, buffer->size, &length));
+  K_TRY(isWide ? KBase64DecodeCharsW(KStringViewW(hText).data(), length, buffer->ptr, buffer->size, &length)
+               : KBase64DecodeCharsA(KStringViewA(hText).data(), length, buffer->ptr, buffer->size, &length));
   K_TRY(KBufferSetSize(buffer, KSizeType(length)));
   *phBuffer = buffer.Detach();
   return 0;
