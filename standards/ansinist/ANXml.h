@@ -26,8 +26,8 @@ KResult ANRecordWriteXml(HANRecord hRecord, KXmlElement parent);
 using ANXmlTexts = std::vector<std::string>;
 
 struct ANXmlForm {  // how XML says a text
-  const KWChar* (*read)(
-      std::string& text);            // what is wrong with it, or NULL; {S} is the element, the record's
+  // What is wrong with it, or NULL. The first {S} of the message is the element, the second the record's.
+  const KWChar* (*read)(std::string& text);
   bool (*write)(std::string& text);  // whether it can be said so
   bool isKept = false;               // what is wrong leaves an empty text behind
 };
@@ -60,7 +60,6 @@ struct ANXmlRows {
   constexpr ANXmlRows() = default;
   template <KSizeType size>
   constexpr ANXmlRows(const ANXmlRow (&rows)[size]) : first(rows), count(size) {}
-  constexpr ANXmlRows(const ANXmlRow* f, KSizeType c) : first(f), count(c) {}
   const ANXmlRow* begin() const { return first; }
   inline const ANXmlRow* end() const;
 };

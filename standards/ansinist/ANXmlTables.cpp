@@ -5,17 +5,15 @@
 #include "standards/ansinist/ANType8Record.h"
 #include "standards/ansinist/ANXmlValues.h"
 
-namespace anxml {
-
 template <bool isGmt, bool hasMonth, bool hasDay>
-const KWChar* ReadDate(std::string& text) {
+static const KWChar* ReadDate(std::string& text) {
   KDateTime value;
   const KWChar* const fault = ANXmlDateTimeFaultOf(text, isGmt, hasMonth, hasDay, &value);
   if (!fault) std::erase_if(text, [](KAChar c) { return c == '-' || c == ':' || c == 'T'; });
   return fault;
 }
 template <bool isGmt, bool hasMonth, bool hasDay>
-bool WriteDate(std::string& text) {
+static bool WriteDate(std::string& text) {
   constexpr std::string_view form = isGmt      ? "yyyy-mm-ddThh:mm:ssZ"
                                     : hasDay   ? "yyyy-mm-dd"
                                     : hasMonth ? "yyyy-mm"
@@ -29,15 +27,13 @@ bool WriteDate(std::string& text) {
   if (isSaid) text = said;
   return isSaid;
 }
-template const KWChar* ReadDate<true, true, true>(std::string&);
-template const KWChar* ReadDate<false, true, true>(std::string&);
-template const KWChar* ReadDate<false, true, false>(std::string&);
-template const KWChar* ReadDate<false, false, false>(std::string&);
-template bool WriteDate<true, true, true>(std::string&);
-template bool WriteDate<false, true, true>(std::string&);
-template bool WriteDate<false, true, false>(std::string&);
-template bool WriteDate<false, false, false>(std::string&);
+template <bool isGmt, bool hasMonth, bool hasDay>
+static constexpr ANXmlForm dateForm{ReadDate<isGmt, hasMonth, hasDay>, WriteDate<isGmt, hasMonth, hasDay>};
 
+namespace anxml {
+
+constexpr ANXmlForm moment = dateForm<true, true, true>, day = dateForm<false, true, true>,
+                    month = dateForm<false, true, false>, year = dateForm<false, false, false>;
 constexpr ANXmlForm dateRange{ANDateEstimateRangeFromXml, [](std::string& text) {
                                 KRef<KString> said;
                                 if (ANDateEstimateRangeToXml(text, said.Out()) < 0) return false;

@@ -14,32 +14,16 @@ namespace anxml {
 
 inline constexpr KAChar id[] = "nc:IdentificationID";
 
-// "20240105" is "2024-01-05". What is no date of that form can't be said so.
-template <bool isGmt, bool hasMonth, bool hasDay>
-const KWChar* ReadDate(std::string& text);
-template <bool isGmt, bool hasMonth, bool hasDay>
-bool WriteDate(std::string& text);
-template <bool isGmt, bool hasMonth, bool hasDay>
-inline constexpr ANXmlForm dateForm{ReadDate<isGmt, hasMonth, hasDay>, WriteDate<isGmt, hasMonth, hasDay>};
-extern template const KWChar* ReadDate<true, true, true>(std::string&);
-extern template const KWChar* ReadDate<false, true, true>(std::string&);
-extern template const KWChar* ReadDate<false, true, false>(std::string&);
-extern template const KWChar* ReadDate<false, false, false>(std::string&);
-extern template bool WriteDate<true, true, true>(std::string&);
-extern template bool WriteDate<false, true, true>(std::string&);
-extern template bool WriteDate<false, true, false>(std::string&);
-extern template bool WriteDate<false, false, false>(std::string&);
-inline constexpr auto& moment = dateForm<true, true, true>;
-
-extern const ANXmlForm dateRange;  // "Y2M6" is "P2Y6M"
-extern const ANXmlForm datumCode;  // any other is a name
+extern const ANXmlForm moment, day, month, year;  // "20240105" is "2024-01-05"; others can't be said so
+extern const ANXmlForm dateRange;                 // "Y2M6" is "P2Y6M"
+extern const ANXmlForm datumCode;                 // any other is a name
 
 inline constexpr ANXmlItem identificationItems[] = {{"", 0, id}};
 inline constexpr ANXmlItems identification{identificationItems};
-inline constexpr ANXmlItem dateItems[] = {{"", 0, "nc:Date", &dateForm<false, true, true>},
+inline constexpr ANXmlItem dateItems[] = {{"", 0, "nc:Date", &day},
                                           {"", 0, "nc:DateTime", &moment},
-                                          {"", 0, "nc:YearMonth", &dateForm<false, true, false>},
-                                          {"", 0, "nc:Year", &dateForm<false, false, false>}};
+                                          {"", 0, "nc:YearMonth", &month},
+                                          {"", 0, "nc:Year", &year}};
 inline constexpr ANXmlItems date{dateItems};
 inline constexpr ANXmlItem dateRangeItems[] = {{"", 0, nullptr, &dateRange}};
 inline constexpr ANXmlItems dateRangeText{dateRangeItems};
@@ -115,12 +99,9 @@ inline constexpr ANXmlRow captureRows[] = {
 
 // ---- The picture itself ----
 
-#define AN_ALGORITHM                                                                 \
-  {"biom:QualityAlgorithmProductIdentification", 2, id}, {"biom:QualityValue", 0}, { \
-    "biom:QualityAlgorithmVendorIdentification", 1, id                               \
-  }
-inline constexpr ANXmlItem qualityItems[] = {AN_ALGORITHM};
-#undef AN_ALGORITHM
+inline constexpr ANXmlItem qualityItems[] = {{"biom:QualityAlgorithmProductIdentification", 2, id},
+                                             {"biom:QualityValue", 0},
+                                             {"biom:QualityAlgorithmVendorIdentification", 1, id}};
 inline constexpr ANXmlItems quality{qualityItems, 3};
 inline constexpr ANXmlItem distortionItems[] = {{"biom:ImageDistortionCategoryCode", 0},
                                                 {"biom:ImageDistortionMeasurementCode", 1},

@@ -262,6 +262,24 @@ TEST(ANXmlTest, RecordsComeBackAsTheyWere) {
   }
 }
 
+TEST(ANXmlTest, BinaryRecordsComeBackAsTheyWere) {
+  const std::string finger("\x03\x01\x02\xFF\xFF\xFF\xFF\x01\0\x0A\0\x0B\x02picture", 20),
+      scanned("\x01\0\0\0\x10\0\x0Apicture", 14),
+      vectors("\0\x02\0\0\0\0\0\x01\x02\x03\x04\x05\0\0\0\0\xFF", 17);
+  const std::string bytes = ANTestRecord(1, {{2, "0500"}, {3, "1/4;4/0;7/1;8/2;8/3"}}) +
+                            ANTestBinaryRecord(0, finger) + ANTestBinaryRecord(1, "a picture") +
+                            ANTestBinaryRecord(2, scanned) + ANTestBinaryRecord(3, vectors);
+  for (const ANValidationLevel level : {ANValidationLevel::Minimal, ANValidationLevel::Standard}) {
+    KRef<ANTemplate> transaction, again;
+    K_OK(ANTestRead(bytes, AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out(), level));
+    K_OK(ReadXml(WriteXml(transaction), AN_COLLECT_CONFORMANCE_RESULTS, again.Out(), level));
+    EXPECT_EQ(ANTestSaved(again, AN_MARK_NOT_VALIDATED), bytes);
+    for (KInt32 i = 1; i < 5; i++)
+      for (const KInt32 number : {3, 4, 5, 6, 7, 8, 999})
+        EXPECT_EQ(ANTestText(again->records[i], number), ANTestText(transaction->records[i], number));
+  }
+}
+
 TEST(ANXmlTest, TransactionsAreReadAndTold) {
   KRef<ANTemplate> transaction;
   K_OK(ReadXml(Document(), 0, transaction.Out()));
