@@ -4,14 +4,20 @@
 #include <ranges>
 
 // clang-format off
-#define K_FAMILIES(family) \
-  family(Futronic)         \
-  family(Id3Certis)        \
-  family(Jenetric)         \
-  family(Nitgen)           \
-  family(NitgenNBioScan)   \
-  family(SecuGen)          \
-  family(SupremaBioMini)   \
+#define K_FAMILIES(family)    \
+  family(Futronic)            \
+  family(FutronicEthernetFam) \
+  family(HFSecurity)          \
+  family(Hongda)              \
+  family(Id3Certis)           \
+  family(Jenetric)            \
+  family(Koehlke)             \
+  family(NextBiometrics)      \
+  family(Nitgen)              \
+  family(NitgenNBioScan)      \
+  family(SecuGen)             \
+  family(Startek)             \
+  family(SupremaBioMini)      \
   family(Upek)
 // clang-format on
 

@@ -53,11 +53,9 @@ constexpr KUInt32 allPins = 0xFFFF, modePins = 1792, rollPin = 256;
 constexpr KUInt32 fingerPins[] = {1024, 4096, 0x4000, 0x10000, 0x40000,
                                   256,  64,   16,     4,       1};  // from position 1
 
-constexpr KFPosition slapPositions[] = {
-    KFPosition::RightThumb,           KFPosition::RightIndexFinger,  KFPosition::RightMiddleFinger,
-    KFPosition::RightRingFinger,      KFPosition::RightLittleFinger, KFPosition::LeftThumb,
-    KFPosition::LeftIndexFinger,      KFPosition::LeftMiddleFinger,  KFPosition::LeftRingFinger,
-    KFPosition::LeftLittleFinger,     KFPosition::PlainThumbs,       KFPosition::PlainRightFourFingers,
+constexpr KFPosition slaps[] = {
+    KFPosition::PlainThumbs,
+    KFPosition::PlainRightFourFingers,
     KFPosition::PlainLeftFourFingers,
 };
 
@@ -122,7 +120,10 @@ KResult FutronicDevice::Describe() {
   K_TRY(impressionTypes.Add(KFImpressionType::LiveScanPlain));
   if (rolls) K_TRY(impressionTypes.Add(KFImpressionType::LiveScanRolled));
   K_TRY(positions.Add(KFPosition::Unknown));
-  if (HasFingerLights()) K_TRY(positions.AddRange(slapPositions));
+  if (HasFingerLights()) {
+    K_TRY(positions.AddRange(kdmTenFingers));
+    K_TRY(positions.AddRange(slaps));
+  }
   if (serial[0]) K_TRY(KStringCreate(std::string_view(serial), serialNumber.Out()));
   return KStringFormatW(model.Out(), u"Model {I}", info.model);
 }

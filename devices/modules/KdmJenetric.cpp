@@ -75,18 +75,7 @@ constexpr KdmRow<Status> statuses[] = {
     {16, Status::ObjectNotFound}, {19, Status::TooFast},        {21, Status::TooShort},
 };
 
-constexpr Position supportedPositions[] = {
-    Position::Unknown,
-    Position::RightThumb,
-    Position::RightIndexFinger,
-    Position::RightMiddleFinger,
-    Position::RightRingFinger,
-    Position::RightLittleFinger,
-    Position::LeftThumb,
-    Position::LeftIndexFinger,
-    Position::LeftMiddleFinger,
-    Position::LeftRingFinger,
-    Position::LeftLittleFinger,
+constexpr Position slaps[] = {
     Position::PlainThumbs,
     Position::UnknownTwoFingers,
     Position::RightIndexLeftIndexFingers,
@@ -226,7 +215,9 @@ KResult JenetricDevice::Open() {
   K_TRY(KStringCreate(identity, serialNumber.Out()));
   K_TRY(KStringFormatW(displayName.Out(), u"Jenetric {NS}", HKString(model)));
   canDetectSpoofs = true;
-  K_TRY(positions.AddRange(supportedPositions));
+  K_TRY(positions.Add(Position::Unknown));
+  K_TRY(positions.AddRange(kdmTenFingers));
+  K_TRY(positions.AddRange(slaps));
   K_TRY(K_VENDOR(TL_OpenScanner, &handle, identity.c_str()));
   TlCapabilities capabilities{};
   K_TRY(K_VENDOR(TL_Scanner_GetCapabilities, handle, &capabilities));

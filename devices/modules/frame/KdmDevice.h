@@ -9,10 +9,17 @@
 
 enum : KInt32 { kdmNothingNew = 1 };  // of Grab: there is no frame to show
 
+inline constexpr KFPosition kdmTenFingers[] = {KFPosition::RightThumb,        KFPosition::RightIndexFinger,
+                                               KFPosition::RightMiddleFinger, KFPosition::RightRingFinger,
+                                               KFPosition::RightLittleFinger, KFPosition::LeftThumb,
+                                               KFPosition::LeftIndexFinger,   KFPosition::LeftMiddleFinger,
+                                               KFPosition::LeftRingFinger,    KFPosition::LeftLittleFinger};
+
 struct KdmDevice {
   std::string identity;       // tells the family's scanners apart, from one refresh to the next
   KInt32 number = -1;         // what stands behind "#"; -1: the lowest one that is free
   KInt32 exclusiveGroup = 0;  // one scanner of a group captures at a time, where the family says so
+  KRef<KString> make;         // where the family has none
   KRef<KString> model, serialNumber;
   KRef<KString> id, displayName;  // NULL: made of the above
   KListOf<KFImpressionType> impressionTypes;

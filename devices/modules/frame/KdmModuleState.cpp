@@ -296,11 +296,6 @@ KResult KdmModuleState::GetDeviceType(HKdmDevice hDevice, KDeviceType* pValue) {
   return UseDevice(hDevice, [&](const auto&) { return GetSupportedDeviceTypes(pValue); });
 }
 
-KResult KdmModuleState::GetMake(HKdmDevice, HKString* phValue) {
-  K_NOT_NULL(phValue);
-  return KStringCreate(std::u16string_view(family.make), phValue);
-}
-
 #define K_TEXT_OF_DEVICE(Name, field)                                                                 \
   KResult KdmModuleState::Get##Name(HKdmDevice hDevice, HKString* phValue) {                          \
     return UseDevice(hDevice, [&](const auto& device) -> KResult { K_GET(device, field, phValue); }); \
@@ -309,6 +304,13 @@ K_TEXT_OF_DEVICE(Id, id)
 K_TEXT_OF_DEVICE(DisplayName, displayName)
 K_TEXT_OF_DEVICE(Model, model)
 K_TEXT_OF_DEVICE(SerialNumber, serialNumber)
+K_TEXT_OF_DEVICE(OwnMake, make)
+
+KResult KdmModuleState::GetMake(HKdmDevice hDevice, HKString* phValue) {
+  if (!family.make) return GetOwnMake(hDevice, phValue);
+  K_NOT_NULL(phValue);
+  return KStringCreate(std::u16string_view(family.make), phValue);
+}
 
 KResult KdmModuleState::GetImpressionTypes(HKdmDevice hDevice, KFImpressionType* arValue,
                                            KInt32 valueLength) {

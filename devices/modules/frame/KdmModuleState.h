@@ -22,7 +22,7 @@ struct KdmLibrary {
 
 struct KdmFamily {
   const KWChar *name, *moduleName, *title, *id;  // K_SCANNER_FAMILY gives them
-  const KWChar* make;
+  const KWChar* make;                            // NULL: each scanner tells its own
 
   // Nothing is loaded before one of these is plugged in. Without either the libraries are always loaded.
   std::span<const KWChar* const> usbVendorIds = {};
@@ -109,6 +109,7 @@ struct KdmModuleState {
   template <class Use>
   KResult UseDevice(HKdmDevice hDevice, Use use);
   KResult Load();
+  KResult GetOwnMake(HKdmDevice hDevice, HKString* phValue);
   bool IsAnyCapturing() const;
   KResult FindChanges(KdmDevices* pAdded, KdmDevices* pGone);
   KResult Add(const std::shared_ptr<KdmDevice>& device, KdmDevices* pAdded);
@@ -137,6 +138,7 @@ constexpr auto kdmEntry = [](auto... arguments) { return (KdmStateOf<family>().*
 template <const KdmFamily& family>
 constexpr KdmInterface kdmInterface = [] {
   using State = KdmModuleState;
+  constexpr auto IsGiven = [](auto* proc) { return proc != nullptr; };  // a plain test warns that it is
   KdmInterface table{};
   table.getSupportedDeviceTypes = kdmEntry<family, &State::GetSupportedDeviceTypes>;
   table.refreshDevices = kdmEntry<family, &State::RefreshDevices>;
@@ -156,13 +158,13 @@ constexpr KdmInterface kdmInterface = [] {
     table.getFScannerSupportedImpressionTypes = kdmEntry<family, &State::GetImpressionTypes>;
   if (family.hasPositions) table.getFScannerSupportedPositions = kdmEntry<family, &State::GetPositions>;
   table.captureFScanner = kdmEntry<family, &State::Capture>;
-  if (family.connect) {
+  if (IsGiven(family.connect)) {
     table.isConnectToDeviceSupported = kdmEntry<family, &State::IsConnectSupported>;
     table.getConnectToDeviceParameters = kdmEntry<family, &State::GetConnectParameters>;
     table.connectToDevice = kdmEntry<family, &State::Connect>;
     table.disconnectFromDevice = kdmEntry<family, &State::Disconnect>;
   }
-  if (family.getProperties) table.getDeviceProperties = kdmEntry<family, &State::GetProperties>;
+  if (IsGiven(family.getProperties)) table.getDeviceProperties = kdmEntry<family, &State::GetProperties>;
   return table;
 }();
 
@@ -189,20 +191,25 @@ extern const KModuleOfProc kdmDependences[5];
 // ---- Calls of a vendor's library ----
 //
 // The header of a library lists its functions once: K_BSAPI in devices/modules/vendors/Bsapi.h is such a
-// list. K_VENDOR_API(K_BSAPI) makes `api`, which has a pointer to each function, and the `symbols` for it.
+// list. K_VENDOR_API(K_BSAPI) makes `api`, which has a pointer to each function, and the `symbols` for it;
+// K_VENDOR_TABLE(Driver, K_FP_DRV) only their type, for libraries that have the same functions.
 // K_VENDOR(ABSClose, 7) calls one; the module's Check(answer, function name) makes a KResult of it.
 
-#define K_VENDOR_API(list)               \
-  struct {                               \
-    list(K_VENDOR_ENTRY, K_VENDOR_ENTRY) \
-  } api;                                 \
-  constexpr KDynamicSymbol symbols[] = {list(K_VENDOR_SYMBOL, K_VENDOR_OPTIONAL_SYMBOL)};
+#define K_VENDOR_API(list)        \
+  K_VENDOR_TABLE(VendorApi, list) \
+  VendorApi api;                  \
+  constexpr std::span<const KDynamicSymbol> symbols = VendorApi::symbols;
+#define K_VENDOR_TABLE(Name, list)                                                                 \
+  struct Name {                                                                                    \
+    static constexpr KDynamicSymbol symbols[] = {list(K_VENDOR_SYMBOL, K_VENDOR_OPTIONAL_SYMBOL)}; \
+    list(K_VENDOR_ENTRY, K_VENDOR_ENTRY)                                                           \
+  };
 #define K_VENDOR_ENTRY(function) decltype(&::function) function;
 #define K_VENDOR_SYMBOL(function) {u"" #function},
 #define K_VENDOR_OPTIONAL_SYMBOL(function) {u"" #function, true},
 #define K_VENDOR(function, ...) Check(api.function(__VA_ARGS__), u"" #function)
 
-template <std::size_t size>
-std::string KdmText(const char (&field)[size]) {  // of a vendor's record: up to its NUL, if it has one
-  return {field, strnlen(field, size)};
+template <class Char, std::size_t size>
+std::basic_string<Char> KdmText(const Char (&field)[size]) {  // of a vendor's record: up to its NUL, if any
+  return {field, std::ranges::find(field, Char())};
 }

@@ -11,6 +11,8 @@ using Status = KBiometricStatus;
 struct Family {
   const char *name, *vendorId, *maker;
   std::string displayName, id, make, model, serialNumber;
+  int width = ScriptedScanner::width, height = ScriptedScanner::height;
+  int resolution = ScriptedScanner::resolution;
 };
 
 void PrintTo(const Family& family, std::ostream* pStream) { *pStream << family.name; }
@@ -18,15 +20,22 @@ void PrintTo(const Family& family, std::ostream* pStream) { *pStream << family.n
 const Family families[] = {
     {"Futronic", "1491", "Futronic Technology", "Futronic Model 8 #5", "Futronic Model 8 F-77", "Futronic",
      "Model 8", "F-77"},
+    {"HFSecurity", "2009", "", "HFSecurity FingerScanner", "HFSecurity FingerScanner", "HFSecurity",
+     "FingerScanner", "", 256, 288},
+    {"Hongda", "7D45", "", "Hongda S680 S #1", "Hongda S680 S #1", "Hongda", "S680 S", ""},
     {"Id3Certis", "", "", "Certis V2 Bio #1", "Certis V2 Bio #1", "Certis", "V2 Bio", ""},
     {"Jenetric", "152A", "", "Jenetric LIVETOUCH quattro Compact", "Jenetric LIVETOUCH quattro Compact J-1",
      "Jenetric", "LIVETOUCH quattro Compact", "J-1"},
+    {"Koehlke", "04D9", "", "Koehlke KIAU-5110B3", "Koehlke KIAU-5110B3", "Koehlke", "KIAU-5110B3", ""},
+    {"NextBiometrics", "298D", "", "NEXT Biometrics NB-1010-U #1", "NEXT Biometrics NB-1010-U {X-1}", "NEXT",
+     "NB-1010-U", "X-1", nextWidth, nextHeight, nextResolution},
     {"Nitgen", "0A86", "", "NITGEN Test reader (FDU05) #1", "NITGEN Test reader (FDU05) #1", "NITGEN",
      "Test reader (FDU05)", ""},
     {"NitgenNBioScan", "0A86", "", "Test reader (DFDU-500P) #1", "Test reader (DFDU-500P) #1", "NITGEN",
      "Test reader (DFDU-500P)", ""},
     {"SecuGen", "1162", "", "SecuGen Hamster Plus #1", "SecuGen Hamster Plus {S-1}", "SecuGen",
      "Hamster Plus", "S-1"},
+    {"Startek", "0BCA", "", "Startek FC320U #1", "Startek FC320U #1", "Startek", "FC320U", ""},
     {"SupremaBioMini", "16D1", "", "Suprema BioMini Slim 2 #1", "Suprema BioMini Slim 2 {B-12}", "Suprema",
      "BioMini Slim 2", "B-12"},
     {"Upek", "147E", "", "Upek TCS3C #1", "Upek TCS3C usb:1", "Upek", "TCS3C", ""},
@@ -37,6 +46,10 @@ class KScannerFamilyTest : public KScannerTest, public testing::WithParamInterfa
   void SetUp() override { K_OK(KScannerFamiliesPlug(manager, GetParam().name)); }
 
   void PlugIn() { KScannerTest::PlugIn(GetParam().vendorId, GetParam().maker); }
+  void PullOut() {
+    scanner.Unplug();
+    platform::RemoveDevice("scanner");
+  }
   KInt32 DeviceCount() {
     KInt32 count = -1;
     EXPECT_GE(KDeviceManagerGetDeviceCount(manager, &count), 0);
@@ -66,7 +79,7 @@ TEST_P(KScannerFamilyTest, ListsItsScanner) {
   EXPECT_EQ(KTestText(device->serialNumber), family.serialNumber);
   K_OK(KDeviceManagerRefresh(manager));
   EXPECT_EQ(DeviceCount(), 1);
-  scanner.Unplug();
+  PullOut();
   K_OK(KDeviceManagerRefresh(manager));
   EXPECT_EQ(DeviceCount(), 0);
   K_FAILS("-7 Device is not available any more", KFScannerCapture(device, finger, -1, &status));
@@ -80,10 +93,12 @@ TEST_P(KScannerFamilyTest, CapturesAFinger) {
     EXPECT_EQ(status, Status::Ok);
     const KRef<KImage> image = finger->image.Get();
     ASSERT_TRUE(image);
-    ASSERT_EQ(image->width, KUInt32(ScriptedScanner::width));
-    ASSERT_EQ(image->height, KUInt32(ScriptedScanner::height));
-    EXPECT_EQ(image->horzResolution, ScriptedScanner::resolution);
-    EXPECT_EQ(std::memcmp(image->Row(0), scanner.Print().data(), scanner.Print().size()), 0);
+    const Family& family = GetParam();
+    ASSERT_EQ(image->width, KUInt32(family.width));
+    ASSERT_EQ(image->height, KUInt32(family.height));
+    EXPECT_EQ(image->horzResolution, family.resolution);
+    const auto print = ScriptedScanner::PrintOf(family.width, family.height);
+    EXPECT_EQ(std::memcmp(image->Row(0), print.data(), print.size()), 0);
     K_OK(KFrictionRidgeSetImage(finger, nullptr));
   }
 }
@@ -113,12 +128,11 @@ TEST_P(KScannerFamilyTest, EndsWhenTheTimeIsOver) {
 
 TEST_P(KScannerFamilyTest, EndsWhenTheScannerIsUnplugged) {
   PlugIn();
-  EXPECT_LT(CaptureWhile([this] {
-              scanner.Unplug();
-              platform::RemoveDevice("scanner");
-            }),
-            0);
-  EXPECT_NE(KTestLastError(), "none");
+  const KResult result = CaptureWhile([this] { PullOut(); });
+  if (result >= 0)
+    EXPECT_EQ(status, Status::InternalError);  // all that some libraries say
+  else
+    EXPECT_NE(KTestLastError(), "none");
 }
 
 INSTANTIATE_TEST_SUITE_P(, KScannerFamilyTest, testing::ValuesIn(families),

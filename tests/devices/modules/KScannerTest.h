@@ -8,6 +8,7 @@
 #include "platform/DeviceRegistry.h"
 #include "tests/KTest.h"
 #include "tests/devices/modules/ScriptedScanner.h"
+#include "tests/devices/modules/vendors/NextBiometricsDriver.h"
 
 class KScannerTest : public testing::Test {
  protected:
@@ -21,11 +22,27 @@ class KScannerTest : public testing::Test {
 
   void PlugIn(const char* vendorId, const char* maker = "", int count = 1) {
     scanner.PlugIn(count);
-    platform::AddDevice({.path = "scanner", .vendorId = vendorId, .maker = maker});
+    platform::AddDevice({.path = "scanner",
+                         .vendorId = vendorId,
+                         .maker = maker,
+                         .name = "NEXT Biometrics NB-1010-U",  // for the module that asks the driver itself
+                         .interfaceClass = nextInterfaceClass,
+                         .openDriver = OpenNextBiometricsDriver});
     K_OK(KDeviceManagerRefresh(manager));
     KRef<KDevice> found;
     K_OK(KDeviceManagerGetDevice(manager, 0, found.Out()));
     device = dynamic_cast<HKFScanner>(HKDevice(found));
+  }
+
+  // With the vendor's files in another folder; still to be plugged.
+  KRef<KPlugin> AddPlugin(std::u16string_view family, const std::string& folder) {
+    HKModule hModule = nullptr;
+    for (const KScannerFamily& f : KScannerFamilies())
+      if (f.name == family) EXPECT_GE(f.moduleOf(&hModule), 0) << KTestLastError();
+    KRef<KPlugin> plugin;
+    EXPECT_GE(KPluginManagerAddPluginW(manager->pluginManager, hModule, folder, plugin.Out()), 0)
+        << KTestLastError();
+    return plugin;
   }
 
   ScriptedScanner& scanner = *TheScriptedScanner();

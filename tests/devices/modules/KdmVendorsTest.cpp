@@ -101,6 +101,7 @@ TEST_P(KSharedLibraryTest, CapturesWithOneScannerAtATime) {
 INSTANTIATE_TEST_SUITE_P(
     , KSharedLibraryTest,
     testing::Values(
+        SharedFamily{"Hongda", "7D45", "-7 Can not start capture because another scanner is capturing"},
         SharedFamily{"Nitgen", "0A86",
                      "-7 Can not start capturing, because other scanner from this NITGEN family is "
                      "already capturing"},
@@ -137,12 +138,7 @@ TEST_F(KdmNitgenTest, RefusesTheLibraryOfAnotherMaker) {
   std::ofstream(folder / "Venus.so") << "theirs";
   std::ofstream(folder / "Venus.so.company") << "Somebody else";
   platform::AddDevice({.path = "scanner", .vendorId = "0A86"});
-  const auto families = KScannerFamilies();
-  const auto nitgen = std::ranges::find(families, std::u16string_view(u"Nitgen"), &KScannerFamily::name);
-  HKModule hModule;
-  K_OK(nitgen->moduleOf(&hModule));
-  KRef<KPlugin> plugin;
-  K_OK(KPluginManagerAddPluginW(manager->pluginManager, hModule, folder.string(), plugin.Out()));
+  const KRef<KPlugin> plugin = AddPlugin(u"Nitgen", folder.string());
   K_OK(KPluginPlug(plugin));
   ASSERT_TRUE(plugin->error);
   EXPECT_EQ(plugin->error->code, keModuleNotFound);
@@ -219,6 +215,123 @@ TEST_F(KScannerTest, CertisTellsTheLibrarysErrors) {
   scanner.Answer("ID3CER_GetFingerprintImage", 0xF002);
   K_OK(KFScannerCapture(device, finger, -1, &status));
   EXPECT_EQ(status, Status::Canceled);
+}
+
+TEST_F(KScannerTest, HFSecurityStopsTheLibraryWithTheCapture) {
+  K_OK(KScannerFamiliesPlug(manager, "HFSecurity"));
+  PlugIn("2009");
+  K_OK(KFScannerCapture(device, finger, 20, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  EXPECT_EQ(scanner.CallsOf("SetTimeOut 2"), 1);
+  EXPECT_EQ(scanner.CallsOf("SetTimeOut 0"), 1);
+  scanner.Answer("GetFingerImage", -3);
+  scanner.BringFinger();
+  K_FAILS("-90 HFSecurity API error occured", KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(scanner.CallsOf("SetTimeOut 20"), 1);
+}
+
+class KdmHongdaTest : public KScannerTest {
+ protected:
+  void SetUp() override {
+    K_OK(KScannerFamiliesPlug(manager, "Hongda"));
+    PlugIn("7D45", "", 2);
+  }
+};
+
+TEST_F(KdmHongdaTest, TakesOnlyGoodImages) {
+  scanner.Answer("MOSAIC_FingerQuality", 77);
+  scanner.BringFinger();
+  K_OK(KFScannerCapture(device, finger, 100, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  scanner.Answer("MOSAIC_FingerQuality", -2);
+  K_FAILS("-4 Unknown Mosaic error occured", KFScannerCapture(device, finger, -1, &status));
+  scanner.Answer("Fp_Init", -273);
+  K_FAILS("-7 scripted", KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(scanner.CallsOf("Fp_Uninit"), 2);
+  EXPECT_EQ(scanner.CallsOf("MOSAIC_Init"), scanner.CallsOf("MOSAIC_Close"));
+}
+
+TEST_F(KdmHongdaTest, LetsTheHostLookAtSlapsAndShowsWhichHandItAwaits) {
+  KRef<KDevice> slaps;
+  K_OK(KDeviceManagerGetDevice(manager, 1, slaps.Out()));
+  EXPECT_EQ(KTestText(slaps->model), "S700");
+  device = dynamic_cast<HKFScanner>(HKDevice(slaps));
+  KFPosition* arPositions;
+  KInt32 count;
+  K_OK(KFScannerGetSupportedPositions(device, &arPositions, &count));
+  EXPECT_EQ(count, 28);
+  KMemoryFree(arPositions);
+  finger->position = KFPosition::PlainRightFourFingers;
+  scanner.Answer("lamps 0", -275);
+  K_FAILS("-10 scripted", KFScannerCapture(device, finger, 50, &status));
+  EXPECT_EQ(scanner.CallsOf("lamps 1"), 1);
+  EXPECT_EQ(scanner.CallsOf("Fp_Uninit"), 1);
+  EXPECT_EQ(scanner.CallsOf("MOSAIC_IsFinger"), 0);
+}
+
+TEST_F(KScannerTest, KoehlkeWaitsForAFreeSensor) {
+  K_OK(KScannerFamiliesPlug(manager, "Koehlke"));
+  PlugIn("04D9");
+  scanner.BringFinger(0);
+  K_OK(KFScannerCapture(device, finger, 50, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  EXPECT_EQ(scanner.CallsOf("KoehlkeAPI_Capture"), 0);
+  scanner.BringFinger();
+  scanner.Answer("KoehlkeAPI_Capture", -3);
+  K_FAILS("-4 Out of memory", KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(scanner.CallsOf("KoehlkeAPI_Open"), scanner.CallsOf("KoehlkeAPI_Close"));
+}
+
+class KdmStartekTest : public KScannerTest {
+ protected:
+  void SetUp() override {
+    K_OK(KScannerFamiliesPlug(manager, "Startek"));
+    PlugIn("0B39");
+  }
+};
+
+TEST_F(KdmStartekTest, WaitsForACleanSensor) {
+  scanner.Answer("FP_CheckBlank", 1);
+  scanner.BringFinger(0);
+  K_OK(KFScannerCapture(device, finger, 50, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  EXPECT_EQ(scanner.CallsOf("FP_Capture"), 0);
+}
+
+TEST_F(KdmStartekTest, ReleasesWhatItTookWhateverFails) {
+  for (const char* function : {"FP_CreateCaptureHandle", "FP_CreateImageHandle", "FP_GetImageData"}) {
+    scanner.Answer(function, 1);
+    EXPECT_LT(KFScannerCapture(device, finger, -1, &status), 0) << function;
+    scanner.Answer(function, 0);
+  }
+  EXPECT_EQ(scanner.CallsOf("FP_CreateCaptureHandle"), 1 + scanner.CallsOf("FP_DestroyCaptureHandle"));
+  EXPECT_EQ(scanner.CallsOf("FP_CreateImageHandle"), 1 + scanner.CallsOf("FP_DestroyImageHandle"));
+  EXPECT_EQ(scanner.CallsOf("FP_ConnectCaptureDriver"), scanner.CallsOf("FP_DisconnectCaptureDriver"));
+}
+
+class KdmNextBiometricsTest : public KScannerTest {
+ protected:
+  void SetUp() override {
+    K_OK(KScannerFamiliesPlug(manager, "NextBiometrics"));
+    PlugIn("298D");
+  }
+};
+
+TEST_F(KdmNextBiometricsTest, AFingerThatLayThereBeforeMustBeLifted) {
+  scanner.BringFinger(0);
+  K_OK(KFScannerCapture(device, finger, 100, &status));
+  EXPECT_EQ(status, Status::Timeout);
+}
+
+TEST_F(KdmNextBiometricsTest, ASensorWithoutAnImageIsAskedAgain) {
+  constexpr int noImageNow = 31, broken = 30;
+  scanner.BringFinger(0);
+  scanner.Answer("GetImage", noImageNow);
+  K_OK(KFScannerCapture(device, finger, 50, &status));
+  EXPECT_EQ(status, Status::Timeout);
+  EXPECT_GT(scanner.CallsOf("GetImage"), 1);
+  scanner.Answer("GetImage", broken);
+  EXPECT_EQ(KFScannerCapture(device, finger, -1, &status), keIO) << KTestLastError();
 }
 
 }  // namespace

@@ -41,16 +41,19 @@ int ScriptedScanner::CallsOf(const std::string& function) const {
   return call == calls.end() ? 0 : call->second;
 }
 
+std::vector<std::uint8_t> ScriptedScanner::PrintOf(int width, int height) {
+  std::vector<std::uint8_t> pixels;
+  for (int y = 0; y < height; y++)
+    for (int x = 0; x < width; x++) {
+      const bool isFinger =
+          std::hypot((x - width / 2) / (0.4 * width), (y - height / 2) / (0.44 * height)) < 1;
+      pixels.push_back(std::uint8_t(isFinger ? 120 + 90 * std::sin((y + x / 3.) * 0.7) : 250));
+    }
+  return pixels;
+}
+
 const std::vector<std::uint8_t>& ScriptedScanner::Print() {
-  static const auto print = [] {
-    std::vector<std::uint8_t> pixels;
-    for (int y = 0; y < height; y++)
-      for (int x = 0; x < width; x++) {
-        const bool isFinger = std::hypot((x - width / 2) / 130., (y - height / 2) / 210.) < 1;
-        pixels.push_back(std::uint8_t(isFinger ? 120 + 90 * std::sin((y + x / 3.) * 0.7) : 250));
-      }
-    return pixels;
-  }();
+  static const auto print = PrintOf(width, height);
   return print;
 }
 

@@ -23,7 +23,8 @@ class ScriptedScanner {
   // ---- For libraries ----
 
   static constexpr int width = 320, height = 480, resolution = 500;
-  static const std::vector<std::uint8_t>& Print();  // what the finger leaves: 8-bit grey
+  static const std::vector<std::uint8_t>& Print();                  // what the finger leaves: 8-bit grey
+  static std::vector<std::uint8_t> PrintOf(int width, int height);  // on a sensor of another size
 
   int Enter(const char* function);  // writes the call down; 0: it may go on
   int Count() const;
