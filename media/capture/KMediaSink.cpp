@@ -98,7 +98,7 @@ bool KMediaSink::Take(Entry* pEntry) {
     const KTimeSpan timeStamp = pEntry->sample.timeStamp;
     if (!isPaced || timeStamp.ticks < 0) return true;
     const KInt32 thisRun = run;
-    const auto due = startTime + Ticks(timeStamp.ticks - position.ticks);
+    const auto due = startTime + Ticks(std::min(timeStamp.ticks - position.ticks, KTicksPerDay));
     if (!changed.wait_until(guard, due, [&] { return run != thisRun; })) return true;
   }
 }

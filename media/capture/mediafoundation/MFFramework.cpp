@@ -84,6 +84,7 @@ KResult MFFileSource::OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStr
              : result;
 }
 
+// Until KLiveMedia can connect: then MFRtspMediaSourceCreate opens the address, for pictures only.
 KResult MFUrlSource::OpenStream(KMediaType, std::unique_ptr<KMediaStream>*) {
   return KErrorReportN(keNotSupported, nullptr, displayName);
 }

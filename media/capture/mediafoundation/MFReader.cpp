@@ -126,7 +126,9 @@ KResult Play(MFReader& reader) {
   if (isSpent) reader.player.reset();
   if (!reader.player) K_TRY(Open(reader));
   BeginRun(reader);
-  return reader.player->Start(reader.seekPosition);
+  K_TRY(reader.player->Start(reader.seekPosition));
+  if (!IsRunning(reader)) StopReads(reader, nullptr);  // it has gone before the sinks were opened
+  return 0;
 }
 
 // ---- What readers call ----
@@ -253,7 +255,7 @@ KResult MFReader::Start() {
 
 KResult MFReader::Stop() {
   const std::lock_guard guard(control);
-  if (IsRunning(*this)) Shut(*this);
+  if (player && isSpent) Shut(*this);
   return 0;
 }
 
