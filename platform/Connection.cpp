@@ -16,11 +16,6 @@
 
 namespace platform {
 
-struct Connection {
-  int socket = -1;
-  int ended = -1;  // readable from the shut-down on
-};
-
 namespace {
 
 class Deadline {

@@ -12,7 +12,10 @@
 
 namespace platform {
 
-struct Connection;
+struct Connection {
+  int socket = -1;
+  int ended = -1;  // readable from the shut-down on
+};
 
 Error CreateConnection(Connection** ppConnection);  // to nobody yet
 void CloseConnection(Connection* pConnection);      // once no other thread uses it

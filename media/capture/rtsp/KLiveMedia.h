@@ -1,11 +1,16 @@
-// A session with a camera in the network (RTSP), which delivers coded pictures.
+// A session with a camera in the network (RTSP), which delivers coded pictures. It serves one thread at a
+// time.
 
 #pragma once
+
+#include <memory>
 
 #include "core/object/KObject.h"
 #include "core/object/KTimeSpan.h"
 
-struct KLiveMedia : KObject {};
+struct KLiveMedia final : KObject {
+  std::shared_ptr<struct KLiveSession> session;
+};
 using HKLiveMedia = KLiveMedia*;
 K_DECLARE_TYPE(KLiveMedia);
 
@@ -13,6 +18,7 @@ KResult KLiveMediaCreate(const KText& url, HKLiveMedia* phLiveMedia);  // connec
 KResult KLiveMediaGetStreamCount(HKLiveMedia hLiveMedia, KInt32* pCount);
 KResult KLiveMediaGetStreamInfo(HKLiveMedia hLiveMedia, KInt32 index, HKString* phCodecName, KUInt32* pWidth,
                                 KUInt32* pHeight, KUInt32* pFps);  // 0: not known
+KResult KLiveMediaGetSelectedStream(HKLiveMedia hLiveMedia, KInt32* pIndex);
 KResult KLiveMediaSelectStream(HKLiveMedia hLiveMedia, KInt32 index);
 KResult KLiveMediaProbe(HKLiveMedia hLiveMedia, KInt32 maxFramesToRead, KUInt32* pWidth, KUInt32* pHeight);
 KResult KLiveMediaStart(HKLiveMedia hLiveMedia);
