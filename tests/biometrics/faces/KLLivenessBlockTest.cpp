@@ -34,12 +34,16 @@ std::string EyeModel() {
   return model.Write();
 }
 
-// Closed eyes are red skin where the iris would be; a blue cloth covers them.
+// Closed eyes are skin, with a line of lashes, where the iris would be.
 NetWriter BlinkNet() {
-  constexpr KInt32 size = 60;
+  constexpr KInt32 size = 60, middle = 30, top = 18, bottom = 38;
   NetWriter net({1, 3, size, size});
-  KLTestAddLayer(net, size, {{0, 30, 26, 3.2f}, {1, 0, 0, 1}, {2, 30, 30, 1}}, {127.5f, 127.5f, 127.5f},
-                 1 / 128.f, true);
+  KLTestAddLayer(net, size, {{0, middle, top, 5}, {1, 0, 0, 1}, {2, middle, middle, 1}},
+                 {127.5f, 127.5f, 127.5f}, 1 / 128.f, true);
+  KSingle* pColumn = net.layers.back().weights[0]->data + (2 * size + top) * size + middle;
+  const KSingle weight = *pColumn / (bottom - top);
+  for (KInt32 y = top; y < bottom; y++, pColumn += size) *pColumn = weight;
+  net.layers.back().weights[1]->data[0] += 0.2f;  // for the darker side of a turned head
   return net;
 }
 
