@@ -82,10 +82,16 @@ template <KUInt8 most>
 bool IsUpTo(KUInt8 value) {
   return value <= most;
 }
+const KWChar* FaultOfConditionTexts(const ANTexts& texts, const ANContext&) {
+  KUInt8 status;
+  return !ANCode<statuses>::Read(texts[0], status) || texts.count == (status == isDead ? 3 : 1)
+             ? nullptr
+             : u"item's count is not valid for ssubject status in";
+}
 const KWChar* FaultOfCondition(const ANSubjectCondition& value) {
-  const bool hasBody = value.subjectBodyStatus && value.subjectBodyClass;
-  if (value.subjectStatus == isDead) return hasBody ? nullptr : u"has invalid value in";
-  return value.subjectBodyClass ? u"item's count is not valid for ssubject status in" : nullptr;
+  const bool isValid = value.subjectStatus == isDead ? value.subjectBodyStatus && value.subjectBodyClass
+                                                     : !value.subjectBodyClass;
+  return isValid ? nullptr : u"has invalid value in";
 }
 constexpr ANItem conditionItems[] = {
     ANItemOf<ANCode<statuses>, &ANSubjectCondition::subjectStatus, IsUpTo<2>>(
@@ -103,7 +109,7 @@ constexpr ANItem conditionItems[] = {
 
 constexpr KWChar isInvalid[] = u"has invalid value in";
 constexpr ANItem organizationItems[] = {
-    ANOnlyItemOf<ANPlainText, Text, HasLength<1, 1000>>(nullptr, isInvalid)};
+    ANOnlyItemOf<ANPlainText, Text, HasLength<0, 1000>>(nullptr, isInvalid)};
 constexpr ANItem agencyNameItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<1, 125>>(nullptr, isInvalid)};
 constexpr ANItem fileItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<1, 200>>(nullptr, isInvalid)};
 
@@ -126,14 +132,22 @@ struct Position : ANNumber {  // an empty text is none, too
     return KStringIsNullOrEmpty(hText) || ANNumber::Read(hText, value);
   }
 };
+bool IsReference(KUInt32 value, const ANContext& context) {
+  return value <= 255 && (value >= 1 || context.isLenient);
+}
 constexpr ANItem referenceItems[] = {
-    ANItemOf<ANNumber, &ANSourceContextRepresentation::referenceNumber,
-             [](KUInt32 value) { return value >= 1 && value <= 255; }>(u"an invalid Number item in a"),
+    ANItemOf<ANNumber, &ANSourceContextRepresentation::referenceNumber, IsReference>(
+        u"an invalid Number item in a"),
     ANItemOf<Position, &ANSourceContextRepresentation::referenceSegmentPosition,
              [](KUInt32 value) { return value <= 99; }>(u"an invalid Reference Segment Position item in a"),
 };
-void MendReference(ANSourceContextRepresentation& value) {
-  if (value.referenceSegmentPosition > 99) value.referenceSegmentPosition = 0;
+void LoosenReference(ANTexts& texts, const ANContext& context) {  // what can't be meant becomes 0
+  for (KInt32 i = 0; i < std::min(texts.count, KInt32(std::size(referenceItems))); i++) {
+    ANSourceContextRepresentation value;
+    const ANItem& item = referenceItems[i];
+    if (!item.read(texts[i], &value) || !item.suits(&value, context))
+      (void)KStringCreate(u"0", texts[i].Out());
+  }
 }
 
 constexpr KMember conditionFields[] = {
@@ -191,6 +205,7 @@ constexpr ANLayout anSourceAgency{
     .notValidInVersion =
         u"Can not change version of the ASCII-binary record because SRC field value is not "
         u"valid in the specified version",
+    .notFound = u"SRC field not found in ASCII-binary record",
     .notAvailable = u"Source agency (SRC) field is not available in the ASCII-binary record",
 };
 constexpr ANLayout anCaptureDate = dateLayout<false>;
@@ -200,6 +215,7 @@ constexpr ANLayout anSubjectCondition{
     .value = valueOf<ANSubjectCondition>,
     .frame = u"Image subject condition (SUB) field {S} ASCII-binary record",
     .badCount = u"has an invalid format in",
+    .faultOfTexts = FaultOfConditionTexts,
     .leastItems = 1,
     .errorCode = keArgumentFormat,
     .faultOf = ANFaultOf<FaultOfCondition>,
@@ -252,7 +268,7 @@ constexpr ANLayout anAssociatedContexts{
     .frame = u"Subfield of Associated context (ASC) field has {S} ASCII-binary record",
     .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
-    .mend = ANMendOf<MendReference>,
+    .loosen = LoosenReference,
     .refusal = {keArgument, u"Associated context (ASC) is not valid in the ASCII-binary record", nullptr},
     .notAvailable = u"ASC field is not available in the ASCII-binary record",
 };
@@ -262,7 +278,7 @@ constexpr ANLayout anSourceRepresentations{
     .frame = u"Subfield of Source representation (SOR) field has {S} ASCII-binary record",
     .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
-    .mend = ANMendOf<MendReference>,
+    .loosen = LoosenReference,
     .refusal = {keArgument, u"Source representation (SOR) is not valid in the ASCII-binary record", nullptr},
     .notAvailable = u"Source representation (SOR) field is not available in the ASCII-binary record",
 };
@@ -344,15 +360,14 @@ KResult ANAsciiBinaryRecordGetSerialNumber(HANAsciiBinaryRecord hRecord, HKStrin
 // ---- What must hold between its fields ----
 
 KResult ANAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
-  const ANFieldInfo* const agency = recordType->FindField(version, anSourceAgency);
-  if (agency && !Find(agency->number))
-    K_TRY(check.Report(agency->number, -1, u"SRC field not found in ASCII-binary record", bctConsistency,
-                       keArgumentFormat));
   if (recordType->FindField(version, anExternalFileReference) && Find(994) && Find(anDataField))
     K_TRY(check.Report(994, -1,
                        u"If EFR field is set, then DATA field must be not set in ASCII-binary record",
                        bctConsistency, keArgumentFormat));
-  return CheckData(check);
+  K_TRY(CheckData(check));
+  return HasData() && data->size < 2
+             ? check.Report(anDataField, -1, u"DAT field size is less than 2", bctValue, keArgumentFormat)
+             : KResult(0);
 }
 KResult ANAsciiBinaryRecord::CheckData(const ANCheck& check) {
   const bool canBeOutside = recordType->FindField(version, anExternalFileReference);
@@ -362,7 +377,6 @@ KResult ANAsciiBinaryRecord::CheckData(const ANCheck& check) {
                         bctConsistency, keArgumentFormat);
   const KWChar* const fault = !Find(anDataField) ? u"Mandatory DAT field not found in ASCII-binary record"
                               : !HasData()       ? u"Mandatory DAT value not found in ASCII-binary record"
-                              : data->size < 2   ? u"DAT field size is less than 2"
                                                  : nullptr;
   return fault ? check.Report(anDataField, -1, fault, bctValue, keArgumentFormat) : KResult(0);
 }

@@ -33,7 +33,7 @@ struct ANAsciiBinaryRecord : ANRecord {
   KResult CheckConsistency(const ANCheck& check) override;
   KResult CanChangeVersion(KVersion newVersion) override;
   KResult ChangeVersion(KVersion oldVersion) override;
-  virtual KResult CheckData(const ANCheck& check);  // whether it is there when it must be
+  virtual KResult CheckData(const ANCheck& check);  // whether they are there when they must be
 
   bool HasData() const { return data && data->size > 0; }
 };

@@ -28,10 +28,13 @@ KResult ANCheck::Run() const {
 KResult ANCheck::CheckPresence(const ANFieldInfo& info) const {
   if (!info.IsIn(hRecord->version)) return 0;
   const HANField hField = hRecord->Find(info.number);
-  if (info.isMandatory && !hField)
-    return IsMending()
-               ? ANRecordAddField(hRecord, info.number, nullptr)
-               : Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument);
+  if (info.isMandatory && !hField) {
+    if (IsMending()) return ANRecordAddField(hRecord, info.number, nullptr);
+    K_TRY(Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument));
+    return info.layout && info.layout->notFound
+               ? Report(info.number, -1, info.layout->notFound, bctConsistency, info.layout->errorCode)
+               : KResult(0);
+  }
   if (info.isMandatory || !hField || !IsMending()) return 0;
   if (!hField->IsEmpty() && !hRecord->FaultOfPlace(info.number, *this).message) return 0;
   KInt32 index;
@@ -101,7 +104,7 @@ KResult SubFieldCheck::CheckGroups(const ANGroup& group, const void* pOwner) {
     const bool isNone = KStringIsNullOrEmpty(hNumber) && !*group.none;
     if (!isNone && !ANReadNumber(KStringViewA(hNumber), &number)) return Report(group.badNumberFormat);
     if (number < limits.least && !isNone) K_TRY(Report(group.tooFew ? group.tooFew : group.badNumber));
-    if (number > limits.most) K_TRY(Report(group.tooMany ? group.tooMany : group.badNumber));
+    if (number > limits.most) return Report(group.tooMany ? group.tooMany : group.badNumber);
     if (number != count) return Report(group.badNumber);
   }
   KList values(*group.value);
@@ -129,11 +132,11 @@ KResult SubFieldCheck::Run() {
   const KInt32 count = hSubField->items.count, most = KInt32(layout.items.size());
   const ANGroup* const group = layout.group;
   const KInt32 behind = group ? count - most - group->isCounted : 0;
-  if (group ? behind < 0 || behind % KInt32(group->items.size()) : count < layout.leastItems || count > most)
-    return Report(layout.badCount);
+  if (group ? behind < 0 : count < layout.leastItems || count > most) return Report(layout.badCount);
   if (const KWChar* const fault =
           layout.faultOfTexts ? layout.faultOfTexts(hSubField->items, context) : nullptr)
     return Report(fault);
+  if (group && behind % KInt32(group->items.size())) return Report(layout.badCount);
   KList values(*layout.value);
   K_TRY(KListSetCount(&values, 1));
   K_TRY(CheckItems(values.items));
@@ -161,7 +164,7 @@ KResult ANCheck::CheckField(HANField hField) const {
 KResult ANCheck::CheckValues(HANField hField, const ANLayout& layout) const {
   const KInt32 count = hField->subFields.count;
   if (layout.tooMany && count > layout.limit(Context()))
-    K_TRY(Report(hField->number, -1, layout.tooMany, bctValue, layout.errorCode));
+    K_TRY(Report(hField->number, -1, layout.tooMany, bctValue, layout.tooManyCode));
   for (KInt32 i = 0; i < count; i++) K_TRY(CheckValue(hField, i, layout));
   return 0;
 }

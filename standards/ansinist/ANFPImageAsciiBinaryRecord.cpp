@@ -97,7 +97,8 @@ bool IsAmputated(Position value, const ANContext& context) {
              : KInt32(value) != 20 && ANFPalmPositionIsValidInVersion(KInt32(value), context.version);
 }
 bool IsAmputationType(ANFAmputationType value, const ANContext& context) {
-  return value != ANFAmputationType::Scar || (context.version >= an52 && context.Type() != 15);
+  return KEnumIsValid(value) &&
+         (value != ANFAmputationType::Scar || (context.version >= an52 && context.Type() != 15));
 }
 constexpr ANItem amputationItems[] = {
     ANItemOf<ANNumber, &ANFAmputation::position, IsAmputated>(u"invalid position format in a",
@@ -131,12 +132,11 @@ bool IsMeasured(Position value, const ANContext& context) {
 }
 bool IsTechnology(ANFRCaptureTechnology value, const ANContext& context) {
   const bool isLatent = value >= ANFRCaptureTechnology::LatentImpression;
-  return context.Type() == 13 ? isLatent || value == ANFRCaptureTechnology::Unknown : !isLatent;
+  return KEnumIsValid(value) && value != ANFRCaptureTechnology::Unspecified &&
+         (context.Type() == 13 ? isLatent || value == ANFRCaptureTechnology::Unknown : !isLatent);
 }
 constexpr ANItem technologyItems[] = {
-    ANOnlyItemOf<ANNumber, ANFRCaptureTechnology, [](ANFRCaptureTechnology value, const ANContext& context) {
-      return KEnumIsValid(value) && IsTechnology(value, context);
-    }>(u"an invalid format", u"an invalid value")};
+    ANOnlyItemOf<ANNumber, ANFRCaptureTechnology, IsTechnology>(u"an invalid format", u"an invalid value")};
 
 constexpr KMember amputationFields[] = {KFieldOf<&ANFAmputation::position>(u"Position"),
                                         KFieldOf<&ANFAmputation::type>(u"Type")};
@@ -212,6 +212,7 @@ constexpr ANLayout anImpressionType{
     .refusal = {keArgumentEnum, u"Impression type (IMP) value is invalid", nullptr},
     .notValidInVersion = NOT_VALID(u"IMP field value"),
     .sinceOf = ANSinceOf<SinceOfImpression>,
+    .notFound = u"No Impression type (IMP) field in " RECORD,
 };
 constexpr ANLayout anPositions{
     .items = positionItems,
@@ -226,6 +227,7 @@ constexpr ANLayout anPositions{
     .full =
         u"Fingerprint/palmprint image ASCII-binary record already contains maximal allowed number of "
         u"positions",
+    .notFound = u"No Fricton ridge generalized positon (FGP) field in " RECORD,
 };
 constexpr ANLayout anPrintPositions{
     .items = printPositionItems,
@@ -239,6 +241,7 @@ constexpr ANLayout anPrintPositions{
     .full =
         u"Fingerprint/palmprint image ASCII-binary record already contains maximal allowed number of print "
         u"positions",
+    .tooManyCode = keFormat,
     .notAvailable = u"Print positions are not available in the " RECORD,
     .notSupported = u"Print positions are not supported in the " RECORD,
 };

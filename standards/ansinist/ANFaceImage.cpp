@@ -224,6 +224,7 @@ constexpr ANLayout anImagePath{
     .value = &KValueOperationsOf<ANBoundaryCode>,
     .frame = u"Face image path coordinates(FPFI) field {S} in Type-10 record",
     .badCount = anBadOutlineSize,
+    .faultOfTexts = ANFaultOfBoundaryTexts,
     .group = &anBoundaryPoints,
     .groupFull = u"Type-10 record already contains maximal allowed number of Face image path coordinates",
     .noOwner = u"Image path boundary code must be set first in the Type-10 record",

@@ -50,7 +50,7 @@ struct Place {  // an empty text is none
 struct Part {  // minutes and seconds
   static bool Read(HKString hText, KDouble& value) {
     value = -1;
-    return KStringIsNullOrEmpty(hText) || ReadDecimal(hText, 6, &value);
+    return KStringIsNullOrEmpty(hText) || (ReadDecimal(hText, 6, &value) && value != -1);
   }
   static KResult Write(KDouble value, HKString* phText) {
     return value < 0 ? KStringCreate(u"", phText) : WriteDecimal(value, 6, 8, phText);
@@ -96,9 +96,9 @@ KSizeType LengthOf(HKString hText) { return KStringViewW(hText).size(); }
 bool IsWithin(KDouble value, KDouble low, KDouble high) { return value >= low && value <= high; }  // not NaN
 bool IsPart(KDouble value) { return value == -1 || IsWithin(value, 0, 59); }
 bool HasFraction(KDouble value) { return value != std::floor(value); }
-template <KSizeType most>
-bool IsAtMost(const KRef<KString>& text) {
-  return LengthOf(text) <= most;
+template <KSizeType most, KSizeType least = 0>
+bool IsAtMost(const KRef<KString>& text) {  // none is right, too
+  return !IsSet(text) || (LengthOf(text) >= least && LengthOf(text) <= most);
 }
 
 bool IsMoment(const Location& value) {
@@ -189,7 +189,7 @@ constexpr ANItem items[] = {
                                                        u"has invalid Longitude Second (LGS) value in a"),
     ItemOf<Elevation, IsElevation>(u"has invalid Elevation (ELE) value in a"),
     ANOnlyItemOf<Datum, Location>(),
-    ANItemOf<ANPlainText, &Location::utmZone, IsAtMost<3>>(
+    ANItemOf<ANPlainText, &Location::utmZone, IsAtMost<3, 2>>(
         nullptr, u"has invalid length item Universal Transverse Mercator Zone (GCM) in a"),
     ANItemOf<ANMaybe<ANNumber, -1>, &Location::utmEasting, [](KInt32 value) { return value <= 999999; }>(
         u"has invalid Universal Transverse Mercator Easting (GCE) format in a",
@@ -204,6 +204,12 @@ constexpr ANItem items[] = {
     ANItemOf<ANPlainText, &Location::otherSystemValue, IsAtMost<126>>(
         nullptr, u"has invalid length item Other System Value (OSV) in a"),
 };
+
+void LoosenLocation(ANTexts& texts, const ANContext&) {  // one place can be given in several ways
+  Location value;
+  for (const KInt32 i : {0, 1, 4, 7})
+    if (i < texts.count && !items[i].read(texts[i], &value)) texts[i] = {};
+}
 
 constexpr KMember fields[] = {
     KFieldOf<&Location::hasUniversalTimeEntry>(u"HasUniversalTimeEntry"),
@@ -242,6 +248,7 @@ constexpr ANLayout anGeographicLocation{
     .hasAllItems = true,
     .errorCode = keArgumentFormat,
     .faultOf = ANFaultOf<FaultOfLocation>,
+    .loosen = LoosenLocation,
     .mend = ANMendOf<MendLocation>,
     .notAvailable = u"GEO field is not available in the ASCII-binary record",
 };

@@ -203,7 +203,12 @@ KVersion SinceOfColorSpace(const ColorSpace& value, const ANContext& context) {
   const KVersion since = context.Type() == 16 ? an40 : FirstVersionOf(value, context.Type());
   return since == never ? an20 : since;
 }
-constexpr ANItem colorSpaceItems[] = {ANOnlyItemOf<ANCode<colorSpaces>, ColorSpace, IsColorSpace>(badValue)};
+template <const auto& table>
+struct FilledCode : ANCode<table> {
+  static const KWChar* Explain(HKString hText) { return KStringIsNullOrEmpty(hText) ? badFormat : badValue; }
+};
+constexpr ANItem colorSpaceItems[] = {
+    ANOnlyItemOf<FilledCode<colorSpaces>, ColorSpace, IsColorSpace>(badValue)};
 
 bool IsDepth(KUInt8 value, const ANContext& context) {
   const bool isByteAtLeast = context.Type() == 13 || context.Type() == 17 || context.version >= an40;
@@ -225,7 +230,7 @@ bool IsMode(ANDeviceMonitoringMode value, const ANContext& context) {
   return static_cast<const ANImageAsciiBinaryRecord&>(context.record).HasMonitoringMode(value);
 }
 constexpr ANItem modeItems[] = {
-    ANOnlyItemOf<ANCode<monitoringModes>, ANDeviceMonitoringMode, IsMode>(badValue)};
+    ANOnlyItemOf<FilledCode<monitoringModes>, ANDeviceMonitoringMode, IsMode>(badValue)};
 
 constexpr KMember properties[] = {
     K_AN_PROPERTY_OF(ANImageAsciiBinaryRecord, HorzLineLength),
@@ -505,7 +510,7 @@ static KResult CheckScanScales(const ANCheck& check, const ANImageAsciiBinaryRec
     const ANFieldInfo* const info = record.recordType->FindField(record.version, scanned);
     const KInt32 scale = NumberOf(record, scanned);
     if (!info || !record.Find(info->number)) continue;
-    if (record.version >= an52 && !record.HasImage())
+    if (record.version >= an52 && record.IsFrictionRidge() && !record.HasImage())
       K_TRY(check.Report(info->number, -1, unwanted, level, keArgumentFormat));
     if (record.version >= an50 && record.IsFrictionRidge() && scale >= 0 &&
         scale < NumberOf(record, transmitted))
@@ -514,8 +519,18 @@ static KResult CheckScanScales(const ANCheck& check, const ANImageAsciiBinaryRec
   return 0;
 }
 
+static KResult CheckDataSize(const ANCheck& check, const ANImageAsciiBinaryRecord& record) {
+  if (record.recordType->number != 10 || !record.HasData()) return 0;
+  const KInt64 width = NumberOf(record, anHorzLineLength), height = NumberOf(record, anVertLineLength);
+  return width < 0 || height < 0 || KInt64(record.data->size) <= width * height * 6 + 1
+             ? KResult(0)
+             : check.Report(anDataField, -1, u"DAT field size exceeds max value for ASCII-binary record",
+                            bctValue, keArgumentFormat);
+}
+
 KResult ANImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
   K_TRY(ANAsciiBinaryRecord::CheckConsistency(check));
+  K_TRY(CheckDataSize(check, *this));
   K_TRY(CheckPresence(check, *this));
   K_TRY(CheckScanScales(check, *this));
   if (!HasImage()) return 0;
@@ -530,16 +545,6 @@ KResult ANImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
              : check.Report(recordType->number == 10 ? 12 : 13, -1,
                             u"CGA, BPX and CSP field values are incompatible in an image ASCII-binary record",
                             bctConsistency, keArgumentFormat);
-}
-
-KResult ANImageAsciiBinaryRecord::CheckData(const ANCheck& check) {
-  K_TRY(ANAsciiBinaryRecord::CheckData(check));
-  if (recordType->number != 10 || !HasData()) return 0;
-  const KInt64 width = NumberOf(*this, anHorzLineLength), height = NumberOf(*this, anVertLineLength);
-  return width < 0 || height < 0 || KInt64(data->size) <= width * height * 6 + 1
-             ? KResult(0)
-             : check.Report(anDataField, -1, u"DAT field size exceeds max value for ASCII-binary record",
-                            bctValue, keArgumentFormat);
 }
 
 KResult ANImageAsciiBinaryRecord::CanChangeVersion(KVersion newVersion) {
@@ -584,6 +589,11 @@ KResult Normalize(const ANImageAsciiBinaryRecord& record, HKImage hImage, KRef<K
                                        : KImageCreateFromImage(wanted, 0, hImage, 0, normalized.Out());
 }
 
+KResult CheckNew(const ANRecord& record, const ANLayout& layout, const auto& value) {
+  const auto& [code, message, param] = layout.refusal;
+  return layout.FaultOf(&value, {record, record.version}) ? KErrorReportW(code, message, param) : KResult(0);
+}
+
 KResult DescribeScales(const ANImageAsciiBinaryRecord& record, HKImage hImage, BdifScaleUnits units,
                        Description* pDescription) {
   if (hImage->resolutionIsAspectRatio != (units == BdifScaleUnits::None))
@@ -601,7 +611,8 @@ KResult DescribeScales(const ANImageAsciiBinaryRecord& record, HKImage hImage, B
                          u"Specified hImage resolution is less than minimal acceptable value");
   pDescription->horzScale = KInt32(std::floor(horz + 0.5));
   pDescription->vertScale = KInt32(std::floor(vert + 0.5));
-  return 0;
+  K_TRY(CheckNew(record, anHorzPixelScale, pDescription->horzScale));
+  return CheckNew(record, anVertPixelScale, pDescription->vertScale);
 }
 
 // Why the record can't have these pixels, or NULL.

@@ -21,7 +21,6 @@ constexpr KUInt32 AN_LOW_RESOLUTION = 0x00200000;  // takes pictures of fingers 
 
 struct ANImageAsciiBinaryRecord : ANAsciiBinaryRecord {
   KResult CheckConsistency(const ANCheck& check) override;
-  KResult CheckData(const ANCheck& check) override;
   KResult CanChangeVersion(KVersion newVersion) override;
   KResult SetCompression(KInt32 algorithm) override;
   virtual bool HasMonitoringMode(ANDeviceMonitoringMode) const { return true; }  // of all that exist

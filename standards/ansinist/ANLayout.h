@@ -217,14 +217,16 @@ struct ANLayout {
   // Of another version: what the value becomes, and the refusals when it can't stay or the field isn't there.
   void (*adapt)(void* pValue, const ANContext& context) = nullptr;
   const KWChar *notValidInVersion = nullptr, *notInVersion = nullptr;
+  const KWChar* groupNotValidInVersion = nullptr;  // a group can't stay
   KVersion (*sinceOf)(const void* pValue,
                       const ANContext& context) = nullptr;  // the first that has the value
 
   KInt32 (*limit)(const ANContext& context) = nullptr;  // of values
   const KWChar *tooMany = nullptr, *full = nullptr;     // when reading, when inserting
-  KInt32 fullCode = keInvalidOperation;
+  KInt32 tooManyCode = errorCode, fullCode = keInvalidOperation;
+  const KWChar* notFound = nullptr;      // the field, though it is mandatory
   const KWChar* notAvailable = nullptr;  // the field, in the record's version
-  const KWChar* notSupported = nullptr;  // by the record's type; without it, it isn't available
+  const KWChar* notSupported = nullptr;  // by the record's type, or at all where only this is said
 
   // Where a field mixes several kinds of subfields, its own layout checks all of them, and another for each
   // kind gives and takes typed values.

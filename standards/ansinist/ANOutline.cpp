@@ -55,7 +55,6 @@ constexpr ANGroup anBoundaryPoints{
     .value = &KValueOperationsOf<KPoint>,
     .limits = BoundaryLimits,
     .badNumberFormat = u"has invalid number of points format",
-    .tooFew = u"has as invalid number of points for specified boundary code",
     .badNumber = u"has invalid number of points value",
     .badValue = u"has invalid vertex value",
     .suits = ANSuitsOf<ANIsVertex>,
@@ -69,6 +68,20 @@ constexpr ANGroup anOcclusionPoints{
     .badValue = u"has invalid vertex value",
     .suits = ANSuitsOf<ANIsVertex>,
 };
+
+static bool HasPoints(const ANTexts& texts, KInt32 first, KInt32 least) {
+  return texts.count >= first + 2 * least && texts.count <= first + 2 * anMostVertices &&
+         (texts.count - first) % 2 == 0;
+}
+const KWChar* ANFaultOfBoundaryTexts(const ANTexts& texts, const ANContext&) {
+  if (!HasPoints(texts, 2, 2)) return anBadOutlineSize;
+  const bool isCircle = KStringViewW(texts[0]) == u"C";
+  return texts.count >= 8 || isCircle ? nullptr
+                                      : u"has as invalid number of points for specified boundary code";
+}
+const KWChar* ANFaultOfOcclusionTexts(const ANTexts& texts, const ANContext&) {
+  return HasPoints(texts, 3, 3) ? nullptr : anBadOutlineSize;
+}
 
 KResult ANVertexIsValid(const KPoint* pVertex, KVersion version, KBoolean checkImage, KUInt32 width,
                         KUInt32 height, KBoolean* pResult) {

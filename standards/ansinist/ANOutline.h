@@ -4,7 +4,7 @@
 //   constexpr ANLayout pupilBoundary{
 //       .items = anBoundaryItems, .value = &KValueOperationsOf<ANBoundaryCode>,
 //       .frame = u"Iris pupil boundary (IPB) field {S} in Type-17 record", .badCount = anBadOutlineSize,
-//       .group = &anBoundaryPoints, ...};
+//       .faultOfTexts = ANFaultOfBoundaryTexts, .group = &anBoundaryPoints, ...};
 //   K_AN_VALUE(ANType17Record, IrisPupilBoundaryCode, ANBoundaryCode, pupilBoundary, ...)
 //   K_AN_ONLY_GROUPS(ANType17Record, IrisPupilBoundaryVertex, IrisPupilBoundaryVertices, KPoint,
 //   pupilBoundary)
@@ -36,3 +36,5 @@ inline constexpr KWChar anBadOutlineSize[] = u"has as invalid number of items";
 
 extern const ANItem anVertexItems[2], anBoundaryItems[1], anPolygonItems[1], anOcclusionItems[2];
 extern const ANGroup anBoundaryPoints, anOcclusionPoints;
+const KWChar* ANFaultOfBoundaryTexts(const ANTexts& texts, const ANContext& context);
+const KWChar* ANFaultOfOcclusionTexts(const ANTexts& texts, const ANContext& context);

@@ -468,6 +468,18 @@ static const ANLayout* FindLayout(const ANRecord& record, KVersion version, KInt
   return info ? info->layout : nullptr;
 }
 
+static KResult CheckGroupVersion(const ANLayout& layout, const ANTexts& texts, const ANContext& context) {
+  const ANGroup& group = *layout.group;
+  KList values(*group.value);
+  K_TRY(KListSetCount(&values, 1));
+  for (KInt32 i = KInt32(layout.items.size()) + group.isCounted;
+       i + KInt32(group.items.size()) <= texts.count;) {
+    for (const ANItem& item : group.items) (void)item.read(texts[i++], values.items);
+    if (group.FaultOf(values.items, context))
+      return KErrorReportW(keInvalidOperation, layout.groupNotValidInVersion);
+  }
+  return 0;
+}
 static KResult CheckFieldVersion(const ANRecord& record, const ANField& field, KVersion newVersion) {
   const ANLayout* const layout = FindLayout(record, record.version, field.number);
   if (!layout) return 0;
@@ -482,6 +494,7 @@ static KResult CheckFieldVersion(const ANRecord& record, const ANField& field, K
     if (layout->adapt) layout->adapt(values.items, context);
     if (layout->FaultOf(values.items, context))
       return KErrorReportW(keInvalidOperation, layout->notValidInVersion);
+    if (layout->groupNotValidInVersion) K_TRY(CheckGroupVersion(*layout, subField->items, context));
   }
   return 0;
 }

@@ -93,6 +93,8 @@ constexpr ANItem anSegmentItems[] = {
 };
 static constexpr ANItem vertexItems[] = {ANItemOf<ANNumber, &KPoint::x>(u"invalid vertex X format"),
                                          ANItemOf<ANNumber, &KPoint::y>(u"invalid vertex Y format")};
+static constexpr KWChar badVertexCount[] =
+    u"number of vertices value incompatible with item count in a ASCII-binary record";
 constexpr ANGroup anSegmentPoints{
     .items = vertexItems,
     .value = &KValueOperationsOf<KPoint>,
@@ -103,10 +105,15 @@ constexpr ANGroup anSegmentPoints{
         },
     .badNumberFormat = u"invalid number of vertices format",
     .tooFew = u"number of vertices value less than minimal required",
-    .badNumber = u"number of vertices value incompatible with item count in a ASCII-binary record",
+    .badNumber = badVertexCount,
     .badValue = u"invalid vertex value",
     .suits = ANSuitsOf<ANIsVertex>,
 };
+const KWChar* ANFaultOfSegmentTexts(const ANTexts& texts, const ANContext&) {
+  if (texts.count > 3 && KStringIsNullOrEmpty(texts[2]))
+    return u"more items than possible when number of points is undefined";
+  return texts.count % 2 == 0 ? badVertexCount : nullptr;
+}
 
 constexpr ANItem anTimeItems[] = {
     ANItemOf<TimeText, &ANTimeIndex::timeIndexStart, IsTime>(

@@ -30,23 +30,25 @@ KResult ANFileFormatIsValid(const ANFileFormat* pValue, KBoolean* pResult);
 extern const ANItem anSegmentItems[2], anTimeItems[2], anFileFormatItems[2], anDateRangeItems[1],
     anRepresentationNumberItems[1];
 extern const ANGroup anSegmentPoints;
+const KWChar* ANFaultOfSegmentTexts(const ANTexts& texts, const ANContext& context);
 const KWChar* ANFaultOfTimeIndex(const void* pValue, const ANContext& context);
 
 // The layouts of both types differ in the type's name only, such as u"Type-20".
-#define AN_SEGMENTS_LAYOUT(type)                                                                            \
-  {                                                                                                         \
-    .items = anSegmentItems, .value = &KValueOperationsOf<ANSegment>,                                       \
-    .frame = u"Subfield of SEG field has {S}", .badCount = u"an invalid format", .group = &anSegmentPoints, \
-    .groupFull = u"Segment in " type u" record already contains maximal allowed number of vetrices",        \
-    .errorCode = keArgumentFormat,                                                                          \
-    .notValidInVersion =                                                                                    \
-        u"Can not change version of "                                                                       \
-        u"the " type u" record because SEG field has invalid subfield value in the specified version",      \
-    .limit = ANAtMost<99>,                                                                                  \
-    .tooMany =                                                                                              \
-        u"Segments (SEG) field contains more than maximal allowed segment subfields in " type u" record",   \
-    .full = type u" record already contains maximal allowed number of segments",                            \
-    .notAvailable = u"SEG field is not available in the " type u" record"                                   \
+#define AN_SEGMENTS_LAYOUT(type)                                                                          \
+  {                                                                                                       \
+    .items = anSegmentItems, .value = &KValueOperationsOf<ANSegment>,                                     \
+    .frame = u"Subfield of SEG field has {S}", .badCount = u"an invalid format",                          \
+    .faultOfTexts = ANFaultOfSegmentTexts, .group = &anSegmentPoints,                                     \
+    .groupFull = u"Segment in " type u" record already contains maximal allowed number of vetrices",      \
+    .errorCode = keArgumentFormat,                                                                        \
+    .groupNotValidInVersion =                                                                             \
+        u"Can not change version of "                                                                     \
+        u"the " type u" record because SEG field has invalid subfield value in the specified version",    \
+    .limit = ANAtMost<99>,                                                                                \
+    .tooMany =                                                                                            \
+        u"Segments (SEG) field contains more than maximal allowed segment subfields in " type u" record", \
+    .full = type u" record already contains maximal allowed number of segments",                          \
+    .notAvailable = u"SEG field is not available in the " type u" record"                                 \
   }
 #define AN_TIME_INDEXES_LAYOUT(type)                                                                        \
   {                                                                                                         \
@@ -57,15 +59,12 @@ const KWChar* ANFaultOfTimeIndex(const void* pValue, const ANContext& context);
     .full = type u" record already contains maximal allowed number of time indexes",                        \
     .notAvailable = u"TIX field is not available in the " type u" record"                                   \
   }
-#define AN_FILE_FORMAT_LAYOUT                                                                       \
+#define AN_FILE_FORMAT_LAYOUT(type, name)                                                           \
   {                                                                                                 \
     .items = anFileFormatItems, .value = &KValueOperationsOf<ANFileFormat>, .frame = u"{S} record", \
     .badCount = u"Source representation format (SFT) field has an invalid format in",               \
-    .errorCode = keArgumentFormat, .refusal = {                                                     \
-      keArgument,                                                                                   \
-      u"value is invalid",                                                                          \
-      u"value"                                                                                      \
-    }                                                                                               \
+    .errorCode = keArgumentFormat, .refusal = {keArgument, u"value is invalid", u"value"},          \
+    .notFound = name u" field not found in " type u" record"                                        \
   }
 #define AN_DATE_RANGE_LAYOUT(type)                                                                 \
   {                                                                                                \
@@ -79,15 +78,12 @@ const KWChar* ANFaultOfTimeIndex(const void* pValue, const ANContext& context);
     .notAvailable =                                                                                \
         u"Image Capture date range estimate (ICDR) field is not available in the " type u" record" \
   }
-#define AN_REPRESENTATION_NUMBER_LAYOUT(type, name)                                    \
-  {                                                                                    \
-    .items = anRepresentationNumberItems, .value = &KValueOperationsOf<KUInt32>,       \
-    .frame = name u" field has {S} in " type u" record", .badCount = u"invalid value", \
-    .errorCode = keArgumentFormat, .refusal = {                                        \
-      keArgumentOutOfRange,                                                            \
-      u"value is out of range",                                                        \
-      u"value"                                                                         \
-    }                                                                                  \
+#define AN_REPRESENTATION_NUMBER_LAYOUT(type, name)                                                       \
+  {                                                                                                       \
+    .items = anRepresentationNumberItems, .value = &KValueOperationsOf<KUInt32>,                          \
+    .frame = name u" field has {S} in " type u" record", .badCount = u"invalid value",                    \
+    .errorCode = keArgumentFormat, .refusal = {keArgumentOutOfRange, u"value is out of range", u"value"}, \
+    .notFound = name u" field not found in " type u" record"                                              \
   }
 
 #define K_DECLARE_AN_SEGMENTS(Owner)                                   \

@@ -41,6 +41,7 @@ constexpr ANLayout occlusions{
     .value = &KValueOperationsOf<ANOcclusion>,
     .frame = u"One of Occlusions (OCC) subfields {S} in Type-10 record",
     .badCount = anBadOutlineSize,
+    .faultOfTexts = ANFaultOfOcclusionTexts,
     .group = &anOcclusionPoints,
     .groupFull =
         u"Occlusions (OCC) field in Type-10 record already contains maximal allowed number of vertices",

@@ -8,6 +8,7 @@ constexpr ANLayout descriptors{
     .items = anDescriptorItems,
     .value = &KValueOperationsOf<ANFPositionDescriptor>,
     .frame = anDescriptorFrame,
+    .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
     .limit = ANAtMost<9>,
     .tooMany = u"SPD field has more than maximal defined number of subfields in Type-13 record",

@@ -29,10 +29,12 @@ constexpr ANLayout descriptor{
     .items = anDescriptorItems,
     .value = &KValueOperationsOf<ANFPositionDescriptor>,
     .frame = anDescriptorFrame,
+    .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
     .notValidInVersion = NOT_VALID(u"Print Position Descriptors (PPD) field value is"),
     .limit = ANAtMost<1>,
     .tooMany = u"PPD field has more than one subfield in Type-14 record",
+    .tooManyCode = keFormat,
     .notAvailable = u"PPD field is not available in the image ASCII-binary record",
 };
 
@@ -116,6 +118,7 @@ constexpr ANLayout nistQualityMetrics{
     .limit = [](const ANContext& context) { return context.version > an40 ? 5 : 4; },
     .tooMany = u"NQM field has more than maximal defined number of subfields in Type-14 record",
     .full = u"Type-14 record already contains maximal allowed number of NIST quality metrics",
+    .tooManyCode = keFormat,
     .notAvailable = u"NQM field is not available in the Type-14 record",
 };
 
@@ -140,6 +143,7 @@ constexpr ANItem segmentItems[] = {ANItemOf<ANNumber, &ANFAlternateSegment::posi
     u"invalid position format in", u"invalid position value in")};
 constexpr ANItem vertexItems[] = {ANItemOf<ANNumber, &KPoint::x>(u"invalid vertix x format in"),
                                   ANItemOf<ANNumber, &KPoint::y>(u"invalid vertix y format in")};
+constexpr KWChar badVertexCount[] = u"number of vertices value incompatible with item count in a";
 constexpr ANGroup segmentVertices{
     .items = vertexItems,
     .value = &KValueOperationsOf<KPoint>,
@@ -150,7 +154,7 @@ constexpr ANGroup segmentVertices{
     .badNumberFormat = u"invalid number of vertices format in",
     .tooFew = u"number of vertices value less than minimal required in",
     .tooMany = u"number of vertices value more than maximal allowed in",
-    .badNumber = u"number of vertices value incompatible with item count in a",
+    .badNumber = badVertexCount,
     .badValue = u"invalid vertex value in",
     .suits = ANSuitsOf<ANIsVertex>,
 };
@@ -159,11 +163,15 @@ constexpr ANLayout alternateSegments{
     .value = &KValueOperationsOf<ANFAlternateSegment>,
     .frame = u"Subfield of ASEG field has {S} Type-14 record",
     .badCount = u"an invalid format in",
+    .faultOfTexts = [](const ANTexts& texts, const ANContext&) -> const KWChar* {
+      return texts.count % 2 ? badVertexCount : nullptr;
+    },
     .group = &segmentVertices,
     .groupFull = u"Alternate segment in Type-14 record already contains maximal allowed number of vetrices",
     .errorCode = keArgumentFormat,
     .mend = ANMendOf<MendSegment>,
     .notValidInVersion = NOT_VALID(u"Alternate finger segment (ASEG) subfield's positon value is"),
+    .groupNotValidInVersion = NOT_VALID(u"Alternate finger segment (ASEG) subfield's vertex value is"),
     .limit = [](const ANContext& context) { return context.version > an40 ? 5 : 4; },
     .tooMany = u"ASEG field has more than maximal defined number of subfields in Type-14 record",
     .full = u"Type-14 record already contains maximal allowed number of alternate segments",

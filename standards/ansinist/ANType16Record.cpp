@@ -14,6 +14,7 @@ constexpr ANLayout name{
     .value = &KValueOperationsOf<Text>,
     .frame = u"UDI field has {S} in Type-16 record",
     .refusal = {keArgumentFormat, u"hValue format is invalid", u"hValue"},
+    .notFound = u"UDI field not found in Type-16 record",
     .notAvailable = u"UDI field is not available in the Type-16 record",
 };
 
@@ -27,6 +28,7 @@ constexpr ANLayout scores{
     .limit = [](const ANContext& context) { return MostScores(context.version); },
     .tooMany = u"UQS field has more than maximal defined number of subfields in Type-16 record",
     .full = u"Type-16 record already contains maximal allowed number of image quality scores",
+    .tooManyCode = keArgumentFormat,
     .notAvailable = u"UQS field is not available in the Type-16 record",
 };
 
@@ -77,5 +79,6 @@ KResult ANType16Record::CanChangeVersion(KVersion newVersion) {
 }
 KResult ANType16Record::ChangeVersion(KVersion oldVersion) {
   K_TRY(ANImageAsciiBinaryRecord::ChangeVersion(oldVersion));
-  return oldVersion < an40 && version >= an40 ? ANType16RecordSetUserDefinedImage(this, u"UDI") : KResult(0);
+  const bool isNew = oldVersion < an40 && version >= an40;  // but its number was the users' own before
+  return isNew && !Find(3) ? ANType16RecordSetUserDefinedImage(this, u"UDI") : KResult(0);
 }

@@ -38,6 +38,7 @@ constexpr ANLayout eye = [] {
   layout.loosen = [](ANTexts& texts, const ANContext&) {
     if (KStringIsNullOrEmpty(texts[0])) (void)KStringCreate(u"0", texts[0].Out());
   };
+  layout.notFound = u"FID/ELR field NOT found in Type-17 record";
   return layout;
 }();
 
@@ -102,6 +103,7 @@ constexpr ANLayout qualityScores{
     .limit = [](const ANContext& context) { return context.version > an40 ? 9 : 1; },
     .tooMany = u"IQS field has more than maximal defined number of subfields in Type-17 record",
     .full = u"Type-17 record already contains maximal allowed number of image quality scores",
+    .tooManyCode = keArgumentFormat,
 };
 
 using Spectrum = ANIrisAcquisitionLightingSpectrum;
@@ -181,6 +183,7 @@ constexpr ANLayout OutlineOf(std::span<const ANItem> items, const KWChar* frame,
           .value = &KValueOperationsOf<ANBoundaryCode>,
           .frame = frame,
           .badCount = anBadOutlineSize,
+          .faultOfTexts = ANFaultOfBoundaryTexts,
           .group = &anBoundaryPoints,
           .groupFull = groupFull,
           .noOwner = noOwner,
@@ -203,6 +206,7 @@ constexpr ANLayout occlusions{
     .value = &KValueOperationsOf<ANOcclusion>,
     .frame = u"One Non-eyelid occlusions (NEO) subfields {S} in Type-17 record",
     .badCount = anBadOutlineSize,
+    .faultOfTexts = ANFaultOfOcclusionTexts,
     .group = &anOcclusionPoints,
     .groupFull = u"Occlusion in Type-17 record already contains maximal allowed number of vertices",
     .errorCode = keArgumentFormat,
@@ -297,7 +301,10 @@ constexpr KMember properties[] = {
     K_AN_PROPERTY_OF(ANType17Record, FrontalGazeAngle),
 };
 constexpr KCollectionMember collections[] = {
-    K_AN_COLLECTION_OF(ANType17Record, ImageQualityScore, ImageQualityScores),
+    KCollectionOf<ANType17RecordGetImageQualityScoreCount, ANType17RecordGetImageQualityScore, nullptr,
+                  nullptr, ANType17RecordSetImageQualityScore, ANType17RecordInsertImageQualityScore,
+                  ANType17RecordRemoveImageQualityScoreAt, ANType17RecordClearImageQualityScores>(
+        u"SubjectQualityScores"),
     K_AN_COLLECTION_OF(ANType17Record, IrisPupilBoundaryVertex, IrisPupilBoundaryVertices),
     K_AN_COLLECTION_OF(ANType17Record, IrisScleraBoundaryVertex, IrisScleraBoundaryVertices),
     K_AN_COLLECTION_OF(ANType17Record, UpperEyelidBoundaryVertex, UpperEyelidBoundaryVertices),

@@ -15,6 +15,7 @@ constexpr ANLayout cardinality{
     .frame = u"SRN cardinality (CAR) field has {S} in a Type-20 record",
     .badCount = u"invalid value",
     .errorCode = keArgumentFormat,
+    .notFound = u"SRN cardinality (CAR) field not found in Type-20 record",
 };
 
 // ---- AQS ----
@@ -48,9 +49,10 @@ constexpr ANLayout sources{
         u"Acquisition source (CAR) field contains more than maximal allowed subfields in Type-20 record",
     .full = u"Type-20 record already contains maximal allowed acquisition source count",
     .fullCode = keArgumentOutOfRange,
+    .notFound = u"Acquisition source (AQS) field not found in Type-20 record",
 };
 
-constexpr ANLayout sourceFormat AN_FILE_FORMAT_LAYOUT;
+constexpr ANLayout sourceFormat AN_FILE_FORMAT_LAYOUT(u"Type-20", u"Source representation format (SFT)");
 constexpr ANLayout segments AN_SEGMENTS_LAYOUT(u"Type-20");
 constexpr ANLayout timeIndexes AN_TIME_INDEXES_LAYOUT(u"Type-20");
 constexpr ANLayout number AN_REPRESENTATION_NUMBER_LAYOUT(u"Type-20", u"Source representation number (SRN)");
@@ -71,8 +73,8 @@ constexpr ANFieldInfo fields[] = {
     {14, an50, u"AQS", u"Acquisition source", true, &sources},
     {15, an50, u"SFT", u"Source representation format", true, &sourceFormat},
     {16, an50, u"SEG", u"Segments", false, &segments},
-    {17, an50, u"SHPS", u"Scanned horizontal pixel scale"},
-    {18, an50, u"SVPS", u"Scanned vertical pixel scale"},
+    {17, an50, u"SHPS", u"Scanned horizontal pixel scale", false, &anScanHorzPixelScale},
+    {18, an50, u"SVPS", u"Scanned vertical pixel scale", false, &anScanVertPixelScale},
     {19, an50, u"TIX", u"Time index", false, &timeIndexes},
     {20, an50, u"COM", u"Comment", false, &anComment},
     {21, an50, u"SRN", u"Source representation number", true, &number},
@@ -146,7 +148,7 @@ KResult ANType20Record::CheckConsistency(const ANCheck& check) {
   K_TRY(ANImageAsciiBinaryRecord::CheckConsistency(check));
   bool isDescribed = true;
   for (KInt32 number = 6; number <= 13; number++) isDescribed &= !!Find(number);
-  const ANField* const hField = Find(14);
+  const ANField* const hField = HasData() ? Find(14) : nullptr;  // other files describe themselves
   for (KInt32 i = 0; !isDescribed && hField && i < hField->subFields.count; i++)
     if (IsStillPicture(*hField->subFields[i]))
       K_TRY(check.Report(14, i,

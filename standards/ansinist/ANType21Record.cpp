@@ -24,21 +24,24 @@ constexpr ANLayout devices{
     .notAvailable = u"MDI field is not available in the Type-21 record",
 };
 
-constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, [](const Text& value) {
+constexpr KWChar badComment[] =
+    u"COM field has an invalid format in image ASCII-binary record in the ANSI/NIST template";
+bool IsComment(const Text& value) {
   const KSizeType length = KStringViewW(value).size();
   return length >= 1 && length <= 126;
-}>(u"has an invalid format in")};
+}
+constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, IsComment>(badComment)};
 constexpr ANLayout comment{
     .items = commentItems,
     .value = &KValueOperationsOf<Text>,
-    .frame = u"COM field {S} image ASCII-binary record in the ANSI/NIST template",
-    .badCount = u"has an invalid format in",
+    .frame = u"{S}",
+    .badCount = badComment,
     .errorCode = keArgumentFormat,
     .refusal = {keArgumentOutOfRange, u"szValue is out of range", u"szValue"},
     .notAvailable = u"COM field is not available in the Type-21 record",
 };
 
-constexpr ANLayout format AN_FILE_FORMAT_LAYOUT;
+constexpr ANLayout format AN_FILE_FORMAT_LAYOUT(u"Type-21", u"Associated context format (AFT)");
 constexpr ANLayout segments AN_SEGMENTS_LAYOUT(u"Type-21");
 constexpr ANLayout timeIndexes AN_TIME_INDEXES_LAYOUT(u"Type-21");
 constexpr ANLayout number AN_REPRESENTATION_NUMBER_LAYOUT(u"Type-21", u"Associated context number (ACN)");
@@ -98,3 +101,10 @@ K_AN_TEXT(ANType21Record, Comment, comment, true)
 K_AN_COLLECTION(ANType21Record, MedicalDevice, MedicalDevices, ANMedicalDevice, devices)
 K_AN_CAPACITY(ANType21Record, MedicalDevice, devices)
 K_AN_SEGMENTS(ANType21Record, segments, timeIndexes)
+
+KResult ANType21Record::CheckConsistency(const ANCheck& check) {
+  const ANField* const hField = Find(20);
+  K_TRY(ANAsciiBinaryRecord::CheckConsistency(check));
+  return !hField || IsComment(hField->Items()[0]) ? KResult(0)  // a bad one ends even collecting
+                                                  : KErrorReportW(keArgumentFormat, badComment);
+}

@@ -11,7 +11,9 @@ struct ANMedicalDevice {
 };
 K_DECLARE_TYPE(ANMedicalDevice);
 
-struct ANType21Record final : ANAsciiBinaryRecord {};
+struct ANType21Record final : ANAsciiBinaryRecord {
+  KResult CheckConsistency(const ANCheck& check) override;
+};
 using HANType21Record = ANType21Record*;
 K_DECLARE_TYPE(ANType21Record);
 extern const ANFieldTable anType21Fields;

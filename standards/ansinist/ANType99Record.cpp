@@ -61,6 +61,7 @@ constexpr ANLayout qualities{
     .limit = [](const ANContext& context) { return context.version > an40 ? 9 : 1; },
     .tooMany = u"BDQ field has more than maximal defined number of subfields in Type-99 record",
     .full = u"Type-99 record already contains maximal allowed number of biometric data qualities",
+    .tooManyCode = keArgumentFormat,
 };
 
 bool IsOwner(KUInt16 value, KVersion version) { return version > an40 || (value != 0 && value != 0xFFFF); }

@@ -64,6 +64,9 @@ TEST(ANType14RecordTest, FingersAndTheirOutlines) {
   K_FAILS("-10 value is invalid (value)", ANType14RecordSetSubjectAcquisitionProfile(hRecord, 145));
   K_FAILS("-16 Impression type (IMP) value is invalid",
           ANFPImageAsciiBinaryRecordSetImpressionType(hRecord, BdifFPImpressionType::VerticalRoll));
+  K_FAILS(
+      "-6 Friction ridge capture technology (FCT) field is not supported in the image ASCII-binary record",
+      ANFPImageAsciiBinaryRecordSetCaptureTechnology(hRecord, ANFRCaptureTechnology::Capacitive));
 }
 
 TEST(ANFPImageAsciiBinaryRecordTest, RulesOfTypesAndVersions) {
@@ -118,6 +121,32 @@ TEST(ANFPImageAsciiBinaryRecordTest, RulesOfTypesAndVersions) {
        {25, "1/3/1/2/3/4"},
        "-13 Subfield of ASEG field has number of vertices value incompatible with item count in a Type-14 "
        "record"},
+      {14,
+       "0500",
+       "0",
+       "13",
+       {25, "1/3/1/2/3/4/5"},
+       "-13 Subfield of ASEG field has number of vertices value incompatible with item count in a Type-14 "
+       "record"},
+      {14,
+       "0500",
+       "0",
+       "13",
+       {22, "1/1;2/1;3/1;4/1;5/1;6/1"},
+       "-29 NQM field has more than maximal defined number of subfields in Type-14 record"},
+      {14,
+       "0500",
+       "0",
+       "19",
+       {14, "1"},
+       "-13 Subfield of PD field has an invalid format in fingerprint/palmprint image ASCII-binary record"},
+      {14,
+       "0501",
+       "0",
+       "13",
+       {46, "D/1"},
+       "-13 Image subject condition (SUB) field item's count is not valid for ssubject status in "
+       "ASCII-binary record"},
       {14,
        "0500",
        "0",
@@ -189,6 +218,16 @@ TEST(ANFPImageAsciiBinaryRecordTest, LowerVersionsLackFields) {
   EXPECT_FALSE(hRecord->Find(26) || hRecord->Find(902));
   K_OK(ANTemplateSetVersion(transaction, an30));
   EXPECT_FALSE(hRecord->Find(16) || hRecord->Find(22));
+}
+
+TEST(ANFPImageAsciiBinaryRecordTest, OnlyOneVersionCountsTheEdgesIn) {
+  KRef<ANTemplate> transaction;
+  (void)Read<ANType14Record>(14, Fields("0", "13", {{25, "1/3/1/2/3/4/800/6"}}), "0500", transaction);
+  K_FAILS(
+      "-7 Can not change version of the Type-14 record because Alternate finger segment (ASEG) subfield's "
+      "vertex value is invalid in the specified version",
+      ANTemplateSetVersion(transaction, an51));
+  EXPECT_EQ(transaction->version, an50);
 }
 
 TEST(ANFPImageAsciiBinaryRecordTest, SurvivesDamage) {

@@ -105,6 +105,16 @@ TEST(ANSegmentTest, RulesOfTypesAndVersions) {
        "-13 Subfield of SEG field has number of vertices value less than minimal required"},
       {20,
        "0501",
+       {16, "1/track//1/2"},
+       "-13 Subfield of SEG field has more items than possible when number of points is undefined"},
+      {20,
+       "0501",
+       {16, "1/track/3/1/2/3/4/5"},
+       "-13 Subfield of SEG field has number of vertices value incompatible with item count in a "
+       "ASCII-binary record"},
+      {20, "0501", {17, "x"}, "-13 SHPS field has an invalid format in image ASCII-binary record"},
+      {20,
+       "0501",
        {19, "00:00:00.00/00:00:01.000"},
        "-13 Subfield of TIX field has an invalid Time Index length in ASCII-binary record"},
       {20,
@@ -127,6 +137,35 @@ TEST(ANSegmentTest, RulesOfTypesAndVersions) {
     const KResult result = ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard);
     K_FAILS(error, result) << type << "." << field.number << " " << error;
   }
+}
+
+TEST(ANType20RecordTest, PicturesInOtherFilesDescribeThemselves) {
+  const std::vector<ANTestField> fields =
+      ANTestChanged(source, {{14, "2///"}, {994, "picture.png"}, {999, "none"}});
+  KRef<ANTemplate> transaction;
+  K_OK(ANTestRead(ANTestTransaction(20, fields, "0501"), 0, transaction.Out(), ANValidationLevel::Standard));
+}
+
+TEST(ANType20RecordTest, ScannedScalesStandBehindTheSegments) {
+  KRef<ANTemplate> transaction;
+  K_OK(ANTestRead(Bytes(20, source, "0501", {17, "600"}), 0, transaction.Out(), ANValidationLevel::Standard));
+  const auto hRecord = static_cast<HANType20Record>(static_cast<HANRecord>(transaction->records[1]));
+  KInt32 scale;
+  K_OK(ANImageAsciiBinaryRecordGetScanHorzPixelScale(hRecord, &scale));
+  EXPECT_EQ(scale, 600);
+  K_OK(ANImageAsciiBinaryRecordSetScanVertPixelScale(hRecord, 300));
+  K_OK(ANImageAsciiBinaryRecordSetScanHorzPixelScale(hRecord, -1));
+  EXPECT_EQ(ANTestText(hRecord, 16) + " " + ANTestText(hRecord, 17) + " " + ANTestText(hRecord, 18),
+            "1/track/ none 300");
+}
+
+TEST(ANType21RecordTest, BadCommentsEndEvenCollecting) {
+  const std::vector<ANTestField> fields = {{2, "0"},  {4, "ORI"},   {15, "jpg/"}, {20, std::string(127, 'x')},
+                                           {21, "1"}, {999, "data"}};
+  KRef<ANTemplate> transaction;
+  K_FAILS("-13 COM field has an invalid format in image ASCII-binary record in the ANSI/NIST template",
+          ANTestRead(ANTestTransaction(21, fields, "0501"), AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out(),
+                     ANValidationLevel::Standard));
 }
 
 TEST(ANType21RecordTest, DevicesOfHospitals) {

@@ -43,6 +43,12 @@ TEST(ANType16RecordTest, TakesPicturesAndGivesThemBack) {
     image->horzResolution = -1;
     return ANImageAsciiBinaryRecordSetImage(record, image, 0);
   }());
+  image->horzResolution = image->vertResolution = 0;
+  K_FAILS(
+      "-12 Transmitted horizontal pixel scale (THPS) value is invalid in the image ASCII-binary record "
+      "(value)",
+      ANImageAsciiBinaryRecordSetImage(record, image, 0));
+  EXPECT_EQ(ANTestText(record, 6), "none");  // nothing has changed
   image->horzResolution = image->vertResolution = 500;
   K_OK(ANImageAsciiBinaryRecordSetImage(record, image, 0));
   EXPECT_EQ(ANTestText(record, 6) + " " + ANTestText(record, 9) + " " + ANTestText(record, 12) + " " +
@@ -113,6 +119,22 @@ TEST(ANType16RecordTest, AnotherVersionHasOtherFields) {
             "UDI ORIGINATOR 20240228");
 }
 
+TEST(ANType16RecordTest, KeepsTheUsersOwnName) {
+  const KRef<ANTemplate> transaction =
+      Read(16, ANTestChanged(plain, {{4, "none"}, {5, "none"}, {13, "none"}}), 0, "0300");
+  K_FAILS("-1 ANTemplate is invalid in new version!",  // its colours are still missing
+          ANTemplateSetVersion(transaction, an40));
+  EXPECT_EQ(ANTestText(transaction->records[1], 3), "probe");
+}
+
+TEST(ANType16RecordTest, SaysWhichFieldIsMissing) {
+  const KRef<ANTemplate> transaction =
+      Read(16, ANTestChanged(plain, {{3, "none"}}), AN_COLLECT_CONFORMANCE_RESULTS);
+  const auto& results = transaction->records[1]->conformanceTestResults;
+  ASSERT_EQ(results.count, 2);
+  EXPECT_EQ(KTestText(results[1].resultMessage), "UDI field not found in Type-16 record");
+}
+
 TEST(ANType16RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
   struct Case {
     ANTestField field;
@@ -130,6 +152,16 @@ TEST(ANType16RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
        nullptr},
       {{995, "0/1"},
        "-13 Subfield of Associated context (ASC) field has an invalid Number item in a ASCII-binary record",
+       "0/1"},
+      {{997, "x/100"},
+       "-13 Subfield of Source representation (SOR) field has an invalid Number item in a ASCII-binary "
+       "record",
+       "0/0"},
+      {{998, "noon/45.5///-122.4//////////"},
+       "-13 GEO field has invalid Universal Time Entry (UTE) value in a ASCII-binary record",
+       "/45.5///-122.4//////////"},
+      {{998, "/45/-1//-122//////////"},
+       "-13 GEO field has invalid Latitude Minute (LTM) format in a ASCII-binary record",
        nullptr},
       {{998, "/91///0//////////"},
        "-13 GEO field has invalid Latitude Degree (LTD) value in a ASCII-binary record",

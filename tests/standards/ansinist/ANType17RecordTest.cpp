@@ -78,6 +78,18 @@ TEST(ANType17RecordTest, RulesOfVersions) {
        {33, "C/2/1/2/3"},
        "-13 Iris pupil boundary (IPB) field has as invalid number of items in Type-17 record"},
       {"0500",
+       {33, "C/1/1/2/3/4"},
+       "-13 Iris pupil boundary (IPB) field has invalid number of points value in Type-17 record"},
+      {"0500",
+       {33, "P/2/1/2/3/4"},
+       "-13 Iris pupil boundary (IPB) field has as invalid number of points for specified boundary code in "
+       "Type-17 record"},
+      {"0500",
+       {37, "T/L/2/1/2/3/4"},
+       "-13 One Non-eyelid occlusions (NEO) subfields has as invalid number of items in Type-17 record"},
+      {"0500", {13, ""}, "-13 Color space (CSP) field has an invalid format in image ASCII-binary record"},
+      {"0500", {999, "x"}, "-13 DAT field size is less than 2"},
+      {"0500",
        {35, "P/3/1/2/3/4/700/6"},
        "-13 Upper eyelid boundary (UEB) field has invalid vertex value in Type-17 record"},
   };
