@@ -37,6 +37,7 @@ KResult Detect(const KLStream& s, HKLAttributes hFace, Status* pStatus) {
              : faces.count > 1 && s.params.stream.disallowMultipleFaces ? Status::TooManyObjects
                                                                         : Status::None;
   if (*pStatus != Status::None) return 0;
+  hFace->tx = hFace->ty = hFace->tz = 0;  // its points are new, too
   return KleSetAttributesFromDetectedFace(hFace, &faces[0], s.params.extraction.faceMaskConfidenceThreshold,
                                           true, false);
 }
@@ -72,14 +73,15 @@ KResult FindPoints(KLStream& s, HKLAttributes hFace, Status* pStatus) {
 
 KResult FindFace(KLStream& s, HKLAttributes hFace, Status* pStatus) {
   constexpr KUInt8 leastConfidence = 33, highest = 100;
-  KLTrackedFace last = UsesLandmarks(s) ? s.tracking.face : s.lastFace;
+  const KLTrackedFace last = UsesLandmarks(s) ? s.tracking.face : s.lastFace;
+  const KImage& image = *hFace->originalImage;
   s.tracking.face.isTracked = s.lastFace.isTracked = false;
-  if (last.isTracked && !s.params.stream.disallowMultipleFaces &&
-      Touches(last.square, *hFace->originalImage)) {
+  bool isFollowed = last.isTracked && !s.params.stream.disallowMultipleFaces && Touches(last.square, image);
+  if (isFollowed) {
     K_TRY(Follow(s, last, hFace));
-  } else {
-    K_TRY(Detect(s, hFace, pStatus));
+    isFollowed = Touches(hFace->boundingRect, image);
   }
+  if (!isFollowed) K_TRY(Detect(s, hFace, pStatus));
   if (*pStatus == Status::None) K_TRY(FindPoints(s, hFace, pStatus));
   const KUInt8 confidence = hFace->detectionConfidence;
   s.lastFace = {.square = hFace->boundingRect,
@@ -222,33 +224,45 @@ KResult ClearLiveness(HKLAttributes hAttributes) {
   return KLAttributesSetLivenessTargetPitch(hAttributes, 0);
 }
 
+// Finds the face, asks whether it is live, and whether this is the best frame of the window.
+KResult Examine(KLStream& s, HKLAttributes hFace, Status* pStatus) {
+  const KUpdating updating(hFace);
+  const bool isWanted = !HasEnded(s);
+  s.frameCount++;
+  if (isWanted) K_TRY(FindFace(s, hFace, pStatus));
+  if (*pStatus == Status::TooManyObjects) return 0;
+  KLFrameUse use = KLFrameUse::Sample;
+  if (IsLive(s)) {
+    const KLActiveLivenessState& run = s.liveness->active;
+    K_TRY(KLLivenessBlockProcess(&*s.liveness, hFace->originalImage, hFace->grayImage, hFace));
+    use = run.frameUse;
+    if (use == KLFrameUse::CollectAnew || (run.IsFinished() && run.result != KLLivenessResult::Live))
+      Forget(s);
+    if (run.IsFinished()) K_TRY(ClearLiveness(hFace));
+  }
+  const bool isUsable = isWanted && *pStatus == Status::None && use > KLFrameUse::None;
+  return isUsable ? Rate(s, hFace, use, pStatus) : KResult(0);
+}
+
 KResult AddFrame(KLStream& s, HKLAttributes hAttributes, Status* pStatus) {
+  const KUpdating updating(hAttributes);
+  const bool isWanted = !HasEnded(s);
   KRef<KLAttributes> face;
   Status found = Status::None;
   K_TRY(KLAttributesCreate(face.Out()));
   K_TRY(KLAttributesSetOriginalImage(face, hAttributes->originalImage, hAttributes->grayImage));
-  const KUpdating updating(face), updatingFrame(hAttributes);
-  const bool isWanted = !HasEnded(s);
-  s.frameCount++;
-  if (isWanted) K_TRY(FindFace(s, face, &found));
-  if (found == Status::TooManyObjects) {
-    s.status = *pStatus = found;
-    return KBiometricAttributesSetStatus(hAttributes, found);
-  }
-  KLFrameUse use = KLFrameUse::Sample;
-  if (IsLive(s)) {
-    K_TRY(KLLivenessBlockProcess(&*s.liveness, face->originalImage, face->grayImage, face));
-    use = s.liveness->active.frameUse;
-    if (use == KLFrameUse::CollectAnew) Forget(s);
-  }
-  if (isWanted && found == Status::None && use > KLFrameUse::None) K_TRY(Rate(s, face, use, &found));
-  s.worstStatus = std::max(s.worstStatus, found);
-  if (IsLive(s) && HasEnded(s)) K_TRY(ClearLiveness(face));
+  K_TRY(Examine(s, face, &found));
   if (isWanted) {
     K_TRY(KLAttributesCopyFrom(hAttributes, face, false));
     K_TRY(KBiometricAttributesSetStatus(hAttributes, found == Status::None ? Status::Ok : found));
   }
+  if (found == Status::TooManyObjects) {
+    s.status = *pStatus = found;
+    return 0;
+  }
+  s.worstStatus = std::max(s.worstStatus, found);
 
+  // From here on the face may belong to the thread that makes its template.
   s.windowLeft--;
   if (s.windowLeft <= 0 || HasEnded(s)) K_TRY(KeepBest(s));
   K_TRY(Advance(s));
@@ -261,6 +275,7 @@ KResult AddFrame(KLStream& s, HKLAttributes hAttributes, Status* pStatus) {
 void End(KLStream& s) {
   Forget(s);
   s.isStarted = false;
+  s.status = s.worstStatus = Status::None;
   s.faceTemplate = nullptr;
 }
 
@@ -314,7 +329,6 @@ KResult KLStreamStart(KLStream* pStream) {
     K_TRY(KLLivenessBlockInit(&s.liveness.emplace(), &s.tracking, s.params.stream));
   s.frameCount = 0;
   s.lastFace = {};
-  s.status = s.worstStatus = Status::None;
   s.isStarted = true;
   return 0;
 }

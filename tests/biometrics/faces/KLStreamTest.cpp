@@ -85,6 +85,30 @@ TEST(KLStreamTest, SixtyFramesBecomeOneTemplate) {
   }
 }
 
+TEST(KLStreamTest, FollowsFacesByTheirBoxes) {
+  KLTestPhotoModels models;
+  constexpr KSingle seenSize = 192;  // six pixels for each that the network gets
+  const KSingle faceSize = KSingle(SquareOf(KLTestMeanHead()).width), cellCount = 8 * faceSize / seenSize;
+  const KLParams params{.stream = {.maximalDurationInFrames = 30,
+                                   .trackLandmarks = false,
+                                   .trackingRectScale = seenSize / faceSize}};
+  const std::vector film = FilmOf(1);
+  NetWriter net({1, 3, 32, 32});  // sees the face where it was: in the middle
+  for (const std::vector<KSingle>& answer :
+       std::vector<std::vector<KSingle>>{{1}, {cellCount, cellCount}, {4, 4}}) {
+    const KInt32 count = KInt32(answer.size());
+    net.Add(KLayerType::Convolution, {0},
+            NetWriter::Kernel{.outputs = count, .kernel = 4, .stride = 4}.Fields(), {1, count, 8, 8},
+            {BlobOf({count, 3, 4, 4}, std::vector<KSingle>(answer.size() * 48)), BlobOf({count}, answer)});
+  }
+  models.Add("faces/detect-segments/bbox", 0x100, net);
+  const Outcome outcome = Film(params, film, 1000);
+  ASSERT_EQ(outcome.status, Status::Ok);
+  EXPECT_GE(Compare(outcome.face->faceTemplate, 1), 48);
+  EXPECT_EQ(Film(params, std::vector{film[0], KLTestNewPicture(kltPhotoWidth, kltPhotoHeight)}, 1000).status,
+            Status::Ok);
+}
+
 TEST(KLStreamTest, ASecondPersonEndsIt) {
   const KLTestPhotoModels models;
   std::vector film = FilmOf(1);
@@ -202,6 +226,8 @@ TEST(KLStreamTest, RunsOneAfterTheOther) {
   EXPECT_GT(face->boundingRect.width, 0);
   K_OK(KLStreamFinish(&stream, face, nullptr, &status));
   EXPECT_EQ(status, Status::Ok);
+  K_OK(KLStreamFinish(&stream, face, nullptr, &status));
+  EXPECT_EQ(status, Status::TooFewSamples);
   K_OK(KLStreamStart(&stream));
   K_OK(KLStreamFinish(&stream, face, nullptr, &status));
   EXPECT_EQ(status, Status::TooFewSamples);
