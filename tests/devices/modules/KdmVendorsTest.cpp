@@ -269,6 +269,21 @@ TEST_F(KdmHongdaTest, LetsTheHostLookAtSlapsAndShowsWhichHandItAwaits) {
   EXPECT_EQ(scanner.CallsOf("MOSAIC_IsFinger"), 0);
 }
 
+TEST_F(KdmHongdaTest, TurnsTheImagesOfTheS500EOver) {
+  scanner.PlugIn(3);
+  K_OK(KDeviceManagerRefresh(manager));
+  KRef<KDevice> third;
+  K_OK(KDeviceManagerGetDevice(manager, 2, third.Out()));
+  EXPECT_EQ(KTestText(third->displayName), "Hongda S500E #3");
+  scanner.Answer("MOSAIC_FingerQuality", 46);
+  scanner.BringFinger();
+  K_OK(KFScannerCapture(dynamic_cast<HKFScanner>(HKDevice(third)), finger, -1, &status));
+  EXPECT_EQ(status, Status::Ok);
+  const KRef<KImage> image = finger->image.Get();
+  const std::uint8_t* pTop = ScriptedScanner::Print().data() + 100 * ScriptedScanner::width;
+  EXPECT_EQ(std::memcmp(image->Row(ScriptedScanner::height - 101), pTop, ScriptedScanner::width), 0);
+}
+
 TEST_F(KScannerTest, KoehlkeWaitsForAFreeSensor) {
   K_OK(KScannerFamiliesPlug(manager, "Koehlke"));
   PlugIn("04D9");
@@ -298,6 +313,45 @@ TEST_F(KdmStartekTest, WaitsForACleanSensor) {
   EXPECT_EQ(scanner.CallsOf("FP_Capture"), 0);
 }
 
+TEST_F(KdmStartekTest, SaysHowTheFingerLies) {
+  struct Lesson {
+    ScriptedScanner& scanner;
+    std::vector<std::pair<int, Status>> cases;
+    std::size_t done = 0;
+
+    KResult Next(HKObject hFinger) {
+      const Status shown = static_cast<HKFinger>(hFinger)->status;
+      if (done < cases.size() && shown == cases[done].second) done++;
+      scanner.Answer("FP_Capture", done < cases.size() ? cases[done].first : 0);
+      return 0;
+    }
+  } lesson{scanner,
+           {{0x600, Status::TooNorth},
+            {0x400, Status::TooEast},
+            {0x820, Status::TooHard},
+            {0x180, Status::BadExposure},
+            {0x800, Status::TooWest},
+            {0x10, Status::BadObject}}};
+  K_OK(KObjectAddPropertyChangedCallback(
+      finger, [](HKObject hFinger, HKString, void* p) { return static_cast<Lesson*>(p)->Next(hFinger); },
+      &lesson));
+  scanner.Answer("FP_Capture", lesson.cases[0].first);
+  scanner.BringFinger(0);
+  K_OK(KFScannerCapture(device, finger, 5000, &status));
+  EXPECT_EQ(lesson.done, lesson.cases.size());
+  EXPECT_EQ(status, Status::Ok);
+}
+
+TEST_F(KdmStartekTest, ARefreshLeavesAScannerAloneThatCaptures) {
+  std::thread capturing([&] { K_OK(KFScannerCapture(device, finger, -1, &status)); });
+  while (scanner.CallsOf("FP_Capture") == 0) std::this_thread::yield();
+  const int connections = scanner.CallsOf("FP_ConnectCaptureDriver");
+  K_OK(KDeviceManagerRefresh(manager));
+  EXPECT_EQ(scanner.CallsOf("FP_ConnectCaptureDriver"), connections);
+  K_OK(KFScannerCancel(device));
+  capturing.join();
+}
+
 TEST_F(KdmStartekTest, ReleasesWhatItTookWhateverFails) {
   for (const char* function : {"FP_CreateCaptureHandle", "FP_CreateImageHandle", "FP_GetImageData"}) {
     scanner.Answer(function, 1);
@@ -323,15 +377,29 @@ TEST_F(KdmNextBiometricsTest, AFingerThatLayThereBeforeMustBeLifted) {
   EXPECT_EQ(status, Status::Timeout);
 }
 
-TEST_F(KdmNextBiometricsTest, ASensorWithoutAnImageIsAskedAgain) {
+TEST_F(KdmNextBiometricsTest, MendsDarkLines) {
+  scanner.Answer("dark lines", 1);
+  scanner.BringFinger();
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  const KRef<KImage> image = finger->image.Get();
+  const auto print = ScriptedScanner::PrintOf(nextWidth, nextHeight);
+  const auto pixel = [&](int x, int y) { return print[std::size_t(y * nextWidth + x)]; };
+  EXPECT_EQ(image->Row(50)[60], (pixel(59, 50) + pixel(62, 50)) / 2);
+  EXPECT_EQ(image->Row(50)[61], (pixel(59, 50) + pixel(62, 50)) / 2);
+  EXPECT_EQ(image->Row(100)[90], (pixel(90, 99) + pixel(90, 101)) / 2);
+  EXPECT_EQ(image->Row(101)[90], pixel(90, 101));
+}
+
+TEST_F(KdmNextBiometricsTest, ASensorWithoutAnImageIsAskedAgainButNotABrokenOne) {
   constexpr int noImageNow = 31, broken = 30;
   scanner.BringFinger(0);
   scanner.Answer("GetImage", noImageNow);
-  K_OK(KFScannerCapture(device, finger, 50, &status));
-  EXPECT_EQ(status, Status::Timeout);
-  EXPECT_GT(scanner.CallsOf("GetImage"), 1);
-  scanner.Answer("GetImage", broken);
+  std::thread other([&] {
+    while (scanner.CallsOf("GetImage") < 3) std::this_thread::yield();
+    scanner.Answer("GetImage", broken);
+  });
   EXPECT_EQ(KFScannerCapture(device, finger, -1, &status), keIO) << KTestLastError();
+  other.join();
 }
 
 }  // namespace

@@ -10,9 +10,11 @@ namespace {
 ScriptedScanner& scanner = *TheScriptedScanner();
 std::int32_t lastError;
 
-// The first scanner belongs to the first driver, and the second one, of four fingers, to the second.
+// Each driver has one of the scanners that are plugged in: of one finger, of four, and one that hangs upside
+// down.
 constexpr std::string_view library = VENDOR_LIBRARY;
-constexpr std::uint16_t model = library == "FPDrv" ? 36 : 113;
+constexpr int place = library == "FPDrv" ? 0 : library == "FPDrv_4F" ? 1 : 2;
+constexpr std::uint16_t model = place == 0 ? 36 : place == 1 ? 113 : 84;
 
 bool Answer(const char* function) {
   lastError = scanner.Enter(function);
@@ -24,7 +26,7 @@ bool Answer(const char* function) {
 std::int32_t Fp_GetDevNum(std::int32_t, std::uint16_t* arModels) {
   scanner.Enter((std::string(__func__) + ' ' + VENDOR_LIBRARY).c_str());
   arModels[0] = model;
-  return library == "FPDrv" ? scanner.Count() > 0 : library == "FPDrv_4F" && scanner.Count() > 1;
+  return scanner.Count() > place;
 }
 
 std::int32_t Fp_Init(std::int32_t, const FpRect*, FpDeviceInfo* pInfo, void*) {

@@ -28,6 +28,10 @@ std::size_t GiveImage(void* pOutput, std::size_t outputSize, bool isFingerThere)
   for (int x = 0; x < nextWidth; x++)
     for (int y = 0; y < nextHeight; y++)
       image.columns[x][nextHeight - 1 - y] = isFingerThere ? print[std::size_t(y * nextWidth + x)] : 255;
+  if (scanner.Enter("dark lines"))
+    for (int x = 0; x < nextWidth; x++)
+      for (int y = 0; y < nextHeight; y++)
+        if (x == 60 || x == 61 || y == 100) image.columns[x][nextHeight - 1 - y] = 0;
   return sizeof image;
 }
 
