@@ -6,10 +6,9 @@
 #include "media/capture/mediafoundation/MFReader.h"
 
 K_OBJECT_TYPE(MFFramework, KMediaFramework)
-K_OBJECT_TYPE(MFSource, KMediaSourceBase, .attributes = KAttributes::Public | KAttributes::Abstract)
-K_OBJECT_TYPE(MFDeviceSource, MFSource)
-K_OBJECT_TYPE(MFFileSource, MFSource)
-K_OBJECT_TYPE(MFUrlSource, MFSource)
+K_OBJECT_TYPE(MFDeviceSource, KMediaStreamSource)
+K_OBJECT_TYPE(MFFileSource, KMediaStreamSource)
+K_OBJECT_TYPE(MFUrlSource, KMediaStreamSource)
 
 KResult MFFrameworkCreate(HKMediaFramework* phFramework) {
   K_NOT_NULL(phFramework);
@@ -42,33 +41,23 @@ KResult MFFramework::CreateUrlSource(HKString hUrl, KUInt32, HKMediaSource* phSo
 
 KResult MFFramework::CreateReader(HKMediaSource hSource, KMediaType mediaType, KUInt32 flags,
                                   HKMediaReader* phReader) {
-  auto* source = dynamic_cast<MFSource*>(hSource);
+  auto* source = dynamic_cast<KMediaStreamSource*>(hSource);
   K_VALID(source, hSource);
   return MFReaderCreate(source, mediaType, flags, phReader);
 }
 
-template <class Source, class... Arguments>
-static KResult CreateSource(KResult (*init)(HKMediaSourceBase, Arguments...), HKMediaSource* phSource,
-                            std::type_identity_t<Arguments>... arguments) {
-  K_NOT_NULL(phSource);
-  KRef<Source> source;
-  K_TRY(KCreate(source.Out()));
-  K_TRY(init(source, arguments...));
-  *phSource = source.Detach();
-  return 0;
-}
-
 KResult MFDeviceSourceCreate(const KText& id, const KText& displayName, KMediaType mediaType,
                              HKMediaSource* phSource) {
-  return CreateSource<MFDeviceSource>(KMediaSourceInitDevice, phSource, mediaType, id, displayName);
+  return KMediaStreamSourceCreate<MFDeviceSource>(KMediaSourceInitDevice, phSource, mediaType, id,
+                                                  displayName);
 }
 
 KResult MFFileSourceCreate(const KText& fileName, HKMediaSource* phSource) {
-  return CreateSource<MFFileSource>(KMediaSourceInitFile, phSource, fileName);
+  return KMediaStreamSourceCreate<MFFileSource>(KMediaSourceInitFile, phSource, fileName);
 }
 
 KResult MFUrlSourceCreate(const KText& url, HKMediaSource* phSource) {
-  return CreateSource<MFUrlSource>(KMediaSourceInitUrl, phSource, url);
+  return KMediaStreamSourceCreate<MFUrlSource>(KMediaSourceInitUrl, phSource, url);
 }
 
 KResult MFDeviceSource::OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "media/capture/KMediaFramework.h"
-#include "media/capture/KMediaStream.h"
+#include "media/capture/KMediaStreamReader.h"
 
 struct MFFramework final : KMediaFramework {
   KResult GetSources(KMediaType mediaType, KUInt32 flags, HKMediaSource** parhSources,
@@ -18,20 +18,15 @@ K_DECLARE_TYPE(MFFramework);
 
 KResult MFFrameworkCreate(HKMediaFramework* phFramework);  // NULL: "mfplat.dll" isn't there
 
-struct MFSource : KMediaSourceBase {
-  // NULL: it has none of the type. Each call opens the source anew.
-  virtual KResult OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) = 0;
-};
-K_DECLARE_TYPE(MFSource);
-struct MFDeviceSource final : MFSource {
+struct MFDeviceSource final : KMediaStreamSource {
   KResult OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) override;
 };
 K_DECLARE_TYPE(MFDeviceSource);
-struct MFFileSource final : MFSource {
+struct MFFileSource final : KMediaStreamSource {
   KResult OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) override;
 };
 K_DECLARE_TYPE(MFFileSource);
-struct MFUrlSource final : MFSource {
+struct MFUrlSource final : KMediaStreamSource {
   KResult OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) override;
 };
 K_DECLARE_TYPE(MFUrlSource);

@@ -1,0 +1,233 @@
+#include "media/capture/KMediaStreamReader.h"
+
+#include "core/object/KError.h"
+#include "media/image/KImage.h"
+#include "media/sound/KSoundBuffer.h"
+
+namespace {
+
+constexpr KMediaStreamReader::Track KMediaStreamReader::*tracks[] = {&KMediaStreamReader::video,
+                                                                     &KMediaStreamReader::audio};
+
+KResult CheckIsWanted(const KMediaStreamReader::Track& track) {
+  return track.format ? KResult(0)
+                      : KErrorReportW(keInvalidOperation, u"Video or audio stream index is not set");
+}
+
+KRef<KMediaFormat> SetFormat(KMediaStreamReader& reader, KMediaStreamReader::Track& track,
+                             KRef<KMediaFormat> format) {
+  const std::lock_guard guard(reader.lock);
+  return std::exchange(track.format, std::move(format));
+}
+
+void StopReads(KMediaStreamReader& reader, HKError hFailure) {  // on whatever thread: the player ends later
+  {
+    const std::lock_guard guard(reader.lock);
+    reader.state = KMediaState::Stopped;
+    reader.isSpent = true;
+    if (hFailure) reader.failure = hFailure;
+  }
+  for (const auto track : tracks) (reader.*track).sink.Stop();
+}
+
+void OnPlayerEnd(KMediaStreamReader& reader, KResult result) {
+  if (result >= 0) return;  // each reader comes to the end of its own stream
+  KRef<KError> failure;
+  (void)KErrorGetForCode(result, failure.Out());
+  StopReads(reader, failure);
+}
+
+// ---- The rest is called under control ----
+
+void Shut(KMediaStreamReader& reader) {
+  StopReads(reader, nullptr);
+  reader.watch.Stop();
+  reader.player.reset();
+  reader.seekPosition = -1;
+  const std::lock_guard guard(reader.lock);
+  reader.position = -1;
+}
+
+KResult OpenTrack(KMediaStreamReader& reader, KMediaStreamReader::Track& track) {
+  std::unique_ptr<KMediaStream> stream;
+  K_TRY(static_cast<KMediaStreamSource*>(HKMediaSource(reader.source))->OpenStream(track.mediaType, &stream));
+  if (!stream || stream->format->mediaType != track.mediaType) return reader.ReportMissing(track.mediaType);
+  const bool isDevice = !stream->formats.empty();
+  KInt32 index = 0;
+  if (track.format && isDevice) {
+    K_TRY(reader.FindFormat(stream->formats, track.format, &index));
+    K_TRY(stream->Choose(index));
+  }
+  const std::lock_guard guard(reader.lock);
+  track.formats = isDevice ? stream->formats : std::vector{stream->format};
+  track.format = track.formats[KSizeType(index)];
+  reader.length = std::max(reader.length, stream->length);
+  reader.player->Add(std::move(stream), &track.sink);
+  return 0;
+}
+
+KResult Open(KMediaStreamReader& reader) {
+  const auto& source = *static_cast<KMediaStreamSource*>(HKMediaSource(reader.source));
+  if (!KStringIsNullOrEmpty(source.id))
+    K_TRY(reader.watch.Start(source.id, [&reader] { StopReads(reader, nullptr); }));
+  reader.player = std::make_unique<KMediaPlayer>([&reader](KResult result) { OnPlayerEnd(reader, result); });
+  for (const auto track : tracks)
+    if (KHas(reader.mediaType, (reader.*track).mediaType)) K_TRY(OpenTrack(reader, reader.*track));
+  return 0;
+}
+
+void BeginRun(KMediaStreamReader& reader, KTimeSpan position) {
+  const std::lock_guard guard(reader.lock);
+  reader.isSpent = true;
+  reader.position = std::max<KTimeSpan>(position, 0);
+  reader.run++;
+  for (const auto track : tracks) (reader.*track).hasEnded = false;
+}
+
+KResult StartPlaying(KMediaStreamReader& reader) {
+  bool isSpent;
+  {
+    const std::lock_guard guard(reader.lock);
+    isSpent = std::exchange(reader.isSpent, false);
+    reader.failure = nullptr;
+    reader.state = KMediaState::Running;  // before the device is opened: from here on its removal counts
+  }
+  if (isSpent) reader.player.reset();
+  if (!reader.player) K_TRY(Open(reader));
+  const KTimeSpan position = reader.TakeStartPosition();
+  BeginRun(reader, position);
+  K_TRY(reader.player->Start(position));
+  if (!reader.IsRunning()) StopReads(reader, nullptr);  // it has gone before the sinks were opened
+  return 0;
+}
+
+KResult ShutOnFailure(KMediaStreamReader& reader, KResult result) {
+  if (result < 0) Shut(reader);
+  return result;
+}
+
+// ---- What readers call ----
+
+template <class T>
+KResult Read(KMediaStreamReader& reader, KMediaStreamReader::Track& track, KTimeSpan* pTimeStamp,
+             KTimeSpan* pDuration, T** phSample) {
+  KInt32 run;
+  {
+    const std::lock_guard guard(reader.lock);
+    K_TRY(CheckIsWanted(track));
+    if (!reader.failure && reader.state != KMediaState::Running) return 0;
+    run = reader.run;
+  }
+  KRef<KObject> sample;
+  K_TRY(track.sink.Read(pTimeStamp, pDuration, sample.Out()));
+  const std::lock_guard guard(reader.lock);
+  if (const KRef<KError> failure = std::exchange(reader.failure, nullptr)) return KErrorThrow(failure);
+  if (sample) {
+    reader.position = *pTimeStamp;
+  } else if (run == reader.run) {
+    track.hasEnded = true;
+    if (std::ranges::all_of(
+            tracks, [&](const auto other) { return !(reader.*other).format || (reader.*other).hasEnded; }))
+      reader.state = KMediaState::Stopped;
+  }
+  *phSample = static_cast<T*>(sample.Detach());
+  return 0;
+}
+
+}  // namespace
+
+K_OBJECT_TYPE(KMediaStreamSource, KMediaSourceBase, .attributes = KAttributes::Public | KAttributes::Abstract)
+K_OBJECT_TYPE(KMediaStreamReader, KMediaReader, .attributes = KAttributes::Public | KAttributes::Abstract)
+
+KResult KMediaStreamReaderInit(HKMediaStreamReader hReader, const KAChar* cFrameworkName,
+                               KMediaStreamSource* hSource, KMediaType mediaType, KUInt32 flags,
+                               bool isLossy) {
+  K_TRY(KMediaReaderInit(hReader, cFrameworkName, hSource, mediaType, flags));
+  for (const auto track : tracks) (hReader->*track).sink.SetUp(isLossy, hReader->IsFile() && hReader->isLive);
+  return Open(*hReader);
+}
+
+bool KMediaStreamReader::IsFile() const {
+  return !KStringIsNullOrEmpty(static_cast<KMediaStreamSource*>(HKMediaSource(source))->fileName);
+}
+
+bool KMediaStreamReader::IsRunning() {
+  const std::lock_guard guard(lock);
+  return state == KMediaState::Running;
+}
+
+KResult KMediaStreamReader::Play() { return ShutOnFailure(*this, StartPlaying(*this)); }
+
+KResult KMediaStreamReader::Seek(KTimeSpan value) {
+  seekPosition = value;
+  if (!IsRunning()) return 0;
+  const KTimeSpan start = TakeStartPosition();
+  BeginRun(*this, start);
+  return ShutOnFailure(*this, player->Start(start));
+}
+
+KResult KMediaStreamReader::ChangeFormat(Track& track, HKMediaFormat hMediaFormat) {
+  KInt32 index;
+  K_TRY(FindFormat(track.formats, hMediaFormat, &index));
+  const bool wasRunning = IsRunning();
+  player.reset();
+  const KRef<KMediaFormat> former = SetFormat(*this, track, track.formats[KSizeType(index)]);
+  const KResult result = ShutOnFailure(*this, wasRunning ? StartPlaying(*this) : Open(*this));
+  if (result < 0) SetFormat(*this, track, former);
+  return result;
+}
+
+KResult KMediaStreamReader::Close() {
+  Shut(*this);
+  return KMediaReader::Close();
+}
+
+KResult KMediaStreamReader::GetMediaFormats(KMediaType type, HKMediaFormat** parhMediaFormats,
+                                            KInt32* pFormatCount) {
+  const std::lock_guard guard(lock);
+  const Track& track = TrackOf(type);
+  K_TRY(CheckIsWanted(track));
+  std::vector<KRef<KMediaFormat>> formats(track.formats.size());
+  for (KSizeType i = 0; i < formats.size(); i++) K_TRY(KMediaFormatCopy(track.formats[i], formats[i].Out()));
+  return KObjectsToArray(std::span(formats), parhMediaFormats, pFormatCount);
+}
+
+KResult KMediaStreamReader::GetCurrentMediaFormat(KMediaType type, HKMediaFormat* phMediaFormat) {
+  const std::lock_guard guard(lock);
+  const Track& track = TrackOf(type);
+  K_TRY(CheckIsWanted(track));
+  return KMediaFormatCopy(track.format, phMediaFormat);
+}
+
+KResult KMediaStreamReader::GetLength(KTimeSpan* pValue) {
+  const std::lock_guard guard(lock);
+  *pValue = length;
+  return 0;
+}
+
+KResult KMediaStreamReader::GetPosition(KTimeSpan* pValue) {
+  const std::lock_guard guard(lock);
+  if (length >= 0) *pValue = position;
+  return 0;
+}
+
+KResult KMediaStreamReader::Stop() {
+  const std::lock_guard guard(control);
+  if (player && isSpent) Shut(*this);
+  return 0;
+}
+
+KResult KMediaStreamReader::GetState(KMediaState* pValue) {
+  const std::lock_guard guard(lock);
+  *pValue = state;
+  return 0;
+}
+
+KResult KMediaStreamReader::ReadVideoSample(KTimeSpan* pTimeStamp, KTimeSpan* pDuration, HKImage* phImage) {
+  return Read(*this, video, pTimeStamp, pDuration, phImage);
+}
+
+KResult KMediaStreamReader::ReadAudioSample(KTimeSpan* pTimeStamp, KTimeSpan* pDuration,
+                                            HKSoundBuffer* phSoundBuffer) {
+  return Read(*this, audio, pTimeStamp, pDuration, phSoundBuffer);
+}
