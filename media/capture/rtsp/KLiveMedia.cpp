@@ -33,6 +33,9 @@ struct KLiveSession {
   bool mustReconnect = false;
   std::string keepAliveMethod;  // empty: the camera knows none
 
+  ~KLiveSession() {
+    if (receiver) client->Tell("TEARDOWN", url);
+  }
   KResult Connect();
   KResult Start();
   void Stop();
@@ -153,12 +156,12 @@ void KLiveSession::Stop() {  // a camera that doesn't answer counts as stopped
   frameCount = 0;
   next = nullptr;
   if (!receiver) return;
+  client->SetReceiver(nullptr);
   const KErrorAside aside;
   RtspAnswer answer;
   const KResult result = client->Ask("TEARDOWN", url, "", &answer);  // some refuse one stream alone
   if (name.find("H3C IPC Realtime stream") != name.npos || answer.status == 0 || (result < 0 && usesTcp))
     mustReconnect = true;
-  client->SetReceiver(nullptr);
   receiver = nullptr;
 }
 

@@ -13,11 +13,12 @@ namespace {
 constexpr KUInt8 startCode[] = {0, 0, 0, 1};
 constexpr KSizeType longestUnit = 16 << 20;
 
-class BitReader {  // gives zeros past the end
+class BitReader {  // gives zeros past the end, and tells
  public:
   explicit BitReader(std::vector<KUInt8> d) : data(std::move(d)) {}
 
   bool IsAtEnd() const { return position >= data.size() * 8; }
+  bool IsPastEnd() const { return isPastEnd; }
   KUInt32 Bits(int count) {
     KUInt32 value = 0;
     for (; count > 0; count--) value = value << 1 | Bit();
@@ -25,7 +26,7 @@ class BitReader {  // gives zeros past the end
   }
   KInt64 Unsigned() {  // Exp-Golomb codes
     int zeros = 0;
-    while (!IsAtEnd() && Bit() == 0) zeros++;
+    while (!isPastEnd && Bit() == 0) zeros++;
     return zeros > 31 ? 0 : (KInt64(1) << zeros) - 1 + Bits(zeros);
   }
   KInt64 Signed() {
@@ -35,7 +36,8 @@ class BitReader {  // gives zeros past the end
 
  private:
   KUInt32 Bit() {
-    if (IsAtEnd()) return 0;
+    isPastEnd |= IsAtEnd();
+    if (isPastEnd) return 0;
     const KUInt32 bit = data[position / 8] >> (7 - position % 8) & 1;
     position++;
     return bit;
@@ -43,6 +45,7 @@ class BitReader {  // gives zeros past the end
 
   std::vector<KUInt8> data;
   KSizeType position = 0;
+  bool isPastEnd = false;
 };
 
 std::vector<KUInt8> WithoutEmulationPrevention(std::span<const KUInt8> unit) {  // and its first byte
@@ -117,7 +120,7 @@ Size ReadSize(BitReader& bits) {
     size.width -= unitWidths[chroma] * (left + right);
     size.height -= unitHeights[chroma] * fields * (top + bottom);
   }
-  return size;
+  return bits.IsPastEnd() ? Size{} : size;
 }
 
 void AppendBase64(std::string_view text, std::vector<KUInt8>& bytes) {  // other characters are skipped

@@ -127,7 +127,11 @@ void RtspClient::SendKeepAlive() {
     method = keepAliveMethod;
     url = keepAliveUrl;
   }
-  (void)Send(method, url, "", false);  // a camera that has gone is told by what doesn't come
+  Tell(method, url);
+}
+
+void RtspClient::Tell(const std::string& method, const std::string& url) {
+  (void)Send(method, url, "", false);  // what doesn't come tells of a camera that has gone
 }
 
 KResult RtspClient::Run(void* pClient) {

@@ -28,6 +28,8 @@ class RtspClient {
   KResult Ask(const std::string& method, const std::string& url, const std::string& headers,
               RtspAnswer* pAnswer);
 
+  void Tell(const std::string& method, const std::string& url);  // nobody waits for the answer
+
   KResult OpenPorts(RtpReceiver& receiver);
   void SetReceiver(RtpReceiverPointer newReceiver);  // of the packets from now on; NULL: nobody
   void KeepAlive(const std::string& method, const std::string& url, KInt32 seconds);

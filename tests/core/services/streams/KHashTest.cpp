@@ -3,7 +3,9 @@
 #include <numeric>
 #include <vector>
 
+#include "core/services/streams/KCrc32.h"
 #include "core/services/streams/KCrc32C.h"
+#include "core/services/streams/KMd5.h"
 #include "core/services/system/KProcessorInfo.h"
 #include "tests/KTest.h"
 
@@ -47,6 +49,17 @@ TEST(KHashTest, GivesThePublishedCheckValues) {
   KInt32 crc;
   K_OK(KHashBufferCrc16("123456789", 9, &crc));
   EXPECT_EQ(crc, 0x29B1);
+  EXPECT_EQ(KCrc32Compute("123456789", 9), 0xCBF43926);
+  EXPECT_EQ(KCrc32Compute("123456789", 0), 0u);
+  EXPECT_EQ(KCrc32Compute(nullptr, 9), 0u);
+}
+
+TEST(KHashTest, Md5GivesThePublishedHashes) {
+  EXPECT_EQ(KMd5ToText(""), "d41d8cd98f00b204e9800998ecf8427e");
+  EXPECT_EQ(KMd5ToText("message digest"), "f96b697d7cb7938d525a2f31aaf161d0");
+  const std::string digits =
+      "12345678901234567890123456789012345678901234567890123456789012345678901234567890";
+  EXPECT_EQ(KMd5ToText(digits), "57edf4a22be3c955ac49da2e2107b67a");
 }
 
 TEST(KHashTest, Murmur2PassesItsAuthorsVerification) {  // hashes of all lengths, hashed again
