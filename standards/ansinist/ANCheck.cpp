@@ -25,12 +25,18 @@ KResult ANCheck::Run() const {
   return 0;
 }
 
+// An error has no number of the field, as findings have.
+KResult ANCheck::ReportMissing(const ANFieldInfo& info) const {
+  const KWChar* const message = u"Mandatory field not found in a record";
+  return flags & AN_COLLECT_CONFORMANCE_RESULTS ? Report(info.number, -1, message, bctValue, keArgument)
+                                                : KErrorReportW(keArgument, message, info.code);
+}
 KResult ANCheck::CheckPresence(const ANFieldInfo& info) const {
   if (!info.IsIn(hRecord->version)) return 0;
   const HANField hField = hRecord->Find(info.number);
   if (info.isMandatory && !hField) {
     if (IsMending()) return ANRecordAddField(hRecord, info.number, nullptr);
-    K_TRY(Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument));
+    K_TRY(ReportMissing(info));
     return info.layout && info.layout->notFound
                ? Report(info.number, -1, info.layout->notFound, bctConsistency, info.layout->errorCode)
                : KResult(0);

@@ -88,6 +88,8 @@ KResult ANContentRead(HANRecord hType1Record, KUInt32 flags, KListOf<ANContentEn
   const ANField* const hContent = hType1Record->Find(anContentField);
   if (!hContent) return KErrorReportW(keFormat, u"CNT field not found in a Type-1 record");
   Reading reading{hType1Record, flags};
+  if (hType1Record->validationLevel == ANValidationLevel::Standard && hContent->subFields.count < 2)
+    K_TRY(reading.Report(u"CNT field has less than two subfields in Type-1 record"));
   for (const KRef<ANSubField>& subField : hContent->subFields) {
     ANContentEntry entry;
     bool isRead;

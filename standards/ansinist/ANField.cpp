@@ -16,6 +16,10 @@ KResult OnOnlySubField(HANField hField, KResult (*operation)(HANSubField, P...),
     return KErrorReportW(keInvalidOperation, u"Field contains more than one subfield");
   return operation(hField->subFields[0], arguments...);
 }
+KResult ChangeOnlySubField(HANField hField, auto operation, auto&&... arguments) {
+  K_TRY(ANFieldCheckReadOnly(hField));
+  return OnOnlySubField(hField, operation, arguments...);
+}
 
 constexpr KMember properties[] = {
     KPropertyOf<ANFieldGetNumber>(u"Number"),
@@ -131,30 +135,30 @@ KResult ANFieldCheckReadOnly(HANField hField) {
                                : u"The IDC field of a record is read-only";
   else if (hField->number == anDataField && type.dataType != ANRecordDataType::Ascii)
     refusal = u"The DATA field of a record is read-only";
-  else if (hField->number == anContentField && type.number == 1)
-    refusal = u"The CNT field of a Type-1 record is read-only";
   else if (record->validationLevel == ANValidationLevel::Standard &&
            type.IsStandardField(record->version, hField->number))
     refusal = u"The standard field is read-only";
+  else if (hField->number == anContentField && type.number == 1)
+    refusal = u"The CNT field of a Type-1 record is read-only";
   return refusal ? KErrorReportW(keNotSupported, refusal) : KResult(0);
 }
 KResult ANFieldSetValue(HANField hField, const KText& value) {
-  return OnOnlySubField(hField, ANSubFieldSetValue, value);
+  return ChangeOnlySubField(hField, ANSubFieldSetValue, value);
 }
 KResult ANFieldSetItemN(HANField hField, KInt32 index, const KText& value) {
-  return OnOnlySubField(hField, ANSubFieldSetItemN, index, value);
+  return ChangeOnlySubField(hField, ANSubFieldSetItemN, index, value);
 }
 KResult ANFieldAddItemN(HANField hField, const KText& value, KInt32* pIndex) {
-  return OnOnlySubField(hField, ANSubFieldAddItemN, value, pIndex);
+  return ChangeOnlySubField(hField, ANSubFieldAddItemN, value, pIndex);
 }
 KResult ANFieldInsertItemN(HANField hField, KInt32 index, const KText& value) {
-  return OnOnlySubField(hField, ANSubFieldInsertItemN, index, value);
+  return ChangeOnlySubField(hField, ANSubFieldInsertItemN, index, value);
 }
 KResult ANFieldRemoveItemAt(HANField hField, KInt32 index) {
-  return OnOnlySubField(hField, ANSubFieldRemoveItemAt, index);
+  return ChangeOnlySubField(hField, ANSubFieldRemoveItemAt, index);
 }
 KResult ANFieldRemoveItemRange(HANField hField, KInt32 index, KInt32 count) {
-  return OnOnlySubField(hField, ANSubFieldRemoveItemRange, index, count);
+  return ChangeOnlySubField(hField, ANSubFieldRemoveItemRange, index, count);
 }
 KResult ANFieldRemoveSubFieldAt(HANField hField, KInt32 index) {
   K_TRY(ANFieldCheckReadOnly(hField));

@@ -295,11 +295,10 @@ KResult ANRecordSetIdc(HANRecord hRecord, KInt32 value) {
 KResult ANRecordGetData(HANRecord hRecord, HKBuffer* phValue) { K_GET(hRecord, data, phValue); }
 KResult ANRecordSetData(HANRecord hRecord, HKBuffer hValue) {
   K_NOT_NULL(hRecord);
+  if (!CanLackData(*hRecord)) K_NOT_NULL(hValue);
+  if (hRecord->data == hValue) return 0;
   if (hRecord->recordType->dataType == ANRecordDataType::Ascii)
     return KErrorReportW(keNotSupported, u"Setting of data length in ASCII record is not supported");
-  if (hRecord->data == hValue) return 0;
-  if (!hValue && !CanLackData(*hRecord)) K_NOT_NULL(hValue);
-
   K_TRY(hRecord->CanSetData());
 
   const auto sizeOf = [](HKBuffer hBuffer) { return KInt64(KBufferBytes(hBuffer).size()); };

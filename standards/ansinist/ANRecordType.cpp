@@ -130,11 +130,16 @@ constexpr KMember properties[] = {
     KPropertyOf<ANRecordTypeGetName>(u"Name"), KPropertyOf<ANRecordTypeGetDataType>(u"DataType"),
     AN_RECORD_TYPES(AN_RECORD_TYPE_ROW)  //
 };
+constexpr KMethod methods[] = {
+    KMethodOf<ANRecordTypeGetTypeCount>(u"ANRecordTypeGetTypeCount"),
+    KMethodOf<ANRecordTypeGetTypeEx>(u"ANRecordTypeGetTypeEx"),
+};
 
 }  // namespace
 
 K_ENUM_TYPE(ANRecordDataType)
-K_OBJECT_TYPE(ANRecordType, KObject, .properties = properties, .initialize = Initialize, .finalize = Finalize)
+K_OBJECT_TYPE(ANRecordType, KObject, .methods = methods, .properties = properties, .initialize = Initialize,
+              .finalize = Finalize)
 
 KInt32 ANRecordTable::GetMaxFieldNumber(KVersion inVersion) const {
   return number == 1 || number == 9 || (number == 2 && inVersion >= an40) ? maxNumber : 999;

@@ -158,6 +158,7 @@ constexpr ANLayout agencies{
     .value = valueOf<ANAgencyNames>,
     .frame = u"Agency names (ANM) field has {S} record",
     .badCount = u"an invalid format in",
+    .errorCode = keArgumentFormat,
     .faultOf = ANFaultOf<FaultOfAgencies>,
     .refusal = notInRange,
     .notAvailable = u"Agency names (ANM) field is not available in the Type-1 record"};
@@ -441,7 +442,9 @@ static KResult CheckIdcs(const ANCheck& check, const ANTemplate& transaction) {
   bool hasGap = false;
   for (KSizeType i = 0; i < seen.size(); i++) {
     if (seen[i] && hasGap && !check.IsMending())
-      K_TRY(check.Report(anContentField, -1, u"CNT field contains non-incrementing IDCes in Type-1 record"));
+      K_TRY(check.Report(anContentField, -1,
+                         check.isReading ? u"CNT field contains non-incrementing IDCes in Type-1 record"
+                                         : u"ANTemplate contains records with non-incrementing IDCes"));
     hasGap |= !seen[i];
   }
   return 0;

@@ -141,12 +141,17 @@ constexpr ANXmlItem incitsMinutiaItems[] = {{"biom:MinutiaIdentification", 0, id
                                             {"biom:MinutiaQualityValue", 5}};
 #undef AN_LOCATION
 constexpr ANXmlItems incitsMinutia{incitsMinutiaItems, 6};
+constexpr ANXmlItems ridgeCountMethod{
+    .items = anXmlTextItems, .count = 3, .read = [](ANXmlTexts& texts) { texts[1] = texts[2] = "0"; }};
 constexpr ANXmlItem ridgeCountItems[] = {{"biom:MinutiaIdentification", 0, id},
                                          {"biom:MinutiaReferenceIdentification", 1, id},
                                          {"biom:RidgeCountValue", 2}};
 constexpr ANXmlItems ridgeCount{ridgeCountItems, 3};
 constexpr ANXmlRow ridgeCountRows[] = {
-    {.element = "biom:INCITSRidgeCountAlgorithmCode", .field = 138, .lastSubField = 0},
+    {.element = "biom:INCITSRidgeCountAlgorithmCode",
+     .field = 138,
+     .items = &ridgeCountMethod,
+     .lastSubField = 0},
     {.element = "biom:MinutiaeRidgeCountItem", .field = 138, .items = &ridgeCount, .firstSubField = 1}};
 
 // A delta may have two angles more, which stand in a field of their own.

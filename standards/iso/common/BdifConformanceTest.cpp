@@ -26,7 +26,7 @@ KResult BdifConformanceTestAdd(KListOf<BdifConformanceTest>* pResults, KInt32 fi
 KResult BdifConformanceTestReport(KListOf<BdifConformanceTest>* pResults, KBoolean collect,
                                   const BdifFinding& finding, const KText& message, const KText& fieldName,
                                   const KText& text) {
-  if (!collect) return KErrorReportN(finding.errorCode, message);
+  if (!collect) return KErrorReportN(finding.errorCode, message, fieldName);
   BdifConformanceTest test;
   K_TRY(KStringGet(text, test.text.Out()));
   K_TRY(KStringGet(fieldName, test.fieldName.Out()));

@@ -37,6 +37,7 @@ struct BdifFinding {
   KInt32 level, result;
   KInt32 errorCode;  // for callers that don't collect
 };
+// Without collecting, it is an error that names the field.
 KResult BdifConformanceTestReport(KListOf<BdifConformanceTest>* pResults, KBoolean collect,
                                   const BdifFinding& finding, const KText& message,
                                   const KText& fieldName = nullptr, const KText& text = nullptr);

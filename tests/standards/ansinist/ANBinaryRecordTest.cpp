@@ -144,7 +144,7 @@ TEST(ANBinaryRecordTest, TellsWhatIsWrong) {
       {4, "0500", 0, "\4", "-29 IMP field has invalid value in a fingerprint image binary record"},
       {4, "0400", 2, "\17", "-29 FGP field has invalid value in a fingerprint image binary record"},
       {4, "0500", 2, "\17", ""},
-      {4, "0400", 1, "\xFF\xFF", "-10 Mandatory field not found in a record"},
+      {4, "0400", 1, "\xFF\xFF", "-10 Mandatory field not found in a record (FGP)"},
       {4, "0400", 7, "\2", "-29 ISR field has invalid value in a image binary record"},
       {4, "0500", 9, "\5", "-29 HLL field has invalid value in a image binary record"},
       {4, "0500", 12, "\4", "-13 BCA field has invalid value in a fingerprint image binary record"},

@@ -82,7 +82,7 @@ TEST_F(ANRecordTest, KeepsItsOwnFieldsAndWhatAFileCannotHold) {
   K_FAILS("-6 The LEN field of a record is read-only", ANFieldSetValue(text->Find(1), "9"));
   K_FAILS("-6 The IDC field of a record is read-only", ANFieldSetValue(text->Find(2), "9"));
   K_FAILS("-6 The VER field of a Type-1 record is read-only", ANFieldSetValue(hFirst->Find(2), "0500"));
-  K_FAILS("-6 The CNT field of a Type-1 record is read-only", ANFieldRemoveSubFieldAt(hFirst->Find(3), 1));
+  K_FAILS("-6 The CNT field of a Type-1 record is read-only", ANFieldSetValue(hFirst->Find(3), "1"));
   K_FAILS("-6 The DATA field of a record is read-only", ANRecordRemoveFieldAt(finger, 2));
 
   const HANField hField = text->Find(9);

@@ -119,7 +119,7 @@ const Case cases[] = {
       {134, "1"},
       {135, "90/00A1/3"},
       {137, "1/2/3/4/5/6;2/3/4/5/6/7"},
-      {138, "1;1/2/3;1/3/4"},
+      {138, "1/0/0;1/2/3;1/3/4"},
       {139, "1/2/3"},
       {140, "4/5/6"},
       {141, "7/8"},
@@ -296,7 +296,11 @@ TEST(ANXmlTest, TransactionsAreReadAndTold) {
   };
   std::string deep;
   for (int i = 0; i < 32; i++) deep = "<a>" + deep + "</a>";
-  const std::pair<std::string, const char*> faults[] = {
+  struct Fault {
+    std::string text;
+    const char *error, *element = nullptr;
+  };
+  const Fault faults[] = {
       {"<a", "-29 Failed to parse ANSI/NIST XML file"},
       {Document(deep), "-29 Failed to parse ANSI/NIST XML file"},
       {"<a/>", "-29 ANSI/NIST XML file's header is not as expected"},
@@ -304,44 +308,52 @@ TEST(ANXmlTest, TransactionsAreReadAndTold) {
        "-29 NISTBiometricInformationExchangePackage element does NOT contain elements in the ANSI/NIST XML "
        "file"},
       {with("/2011", "/2012"),
-       "-29 XML Namespace prefix or schema does not correspond to each other in the ANSI/NIST XML file"},
+       "-29 XML Namespace prefix or schema does not correspond to each other in the ANSI/NIST XML file",
+       "itl:NISTBiometricInformationExchangePackage"},
       {Document(comment, "x"), "-29 Version has an invalid format in PackageInformationRecord element"},
       {Document(comment, "9"), "-6 Not supported version of the ANSI/NIST XML file"},
       {Document(comment, "05", "1"),
        "-29 Transaction content (CNT) field in Type-1 record doesn't correspond to actual records in "
        "ANSI/NIST XML "
-       "file"},
-      {Document(comment, "05", "x"), "-29 DImageReferenceIdentification element has invalid format"},
+       "file",
+       "itl:NISTBiometricInformationExchangePackage"},
+      {Document(comment, "05", "x"), "-29 DImageReferenceIdentification element has invalid format",
+       "biom:ImageReferenceIdentification"},
       {with("<itl:PackageFingerprintImageRecord>",
             "<itl:PackageDNARecord/><itl:PackageFingerprintImageRecord>"),
        "-6 ANSI/NIST XML file contains NOT supported record"},
       {with("Code>14</biom:RecordCategoryCode><biom:I", "Code>15</biom:RecordCategoryCode><biom:I"),
-       "-29 Record's element name and RecordCategoryCode value does not correspond to each other"},
-      {Document(""), "-29 Complex structure must contains at least one element"},
-      {Document("<a/>"), "-29 Unknown element's name for field in record"},
+       "-29 Record's element name and RecordCategoryCode value does not correspond to each other",
+       "biom:RecordCategoryCode"},
+      {Document(""), "-29 Complex structure must contains at least one element",
+       "biom:FingerImpressionImage"},
+      {Document("<a/>"), "-29 Unknown element's name for field in record", "a"},
       {Document("<biom:SourceExternalFileReferenceText/>"),
-       "-29 Suitable field was not found for XML element"},
+       "-29 Suitable field was not found for XML element", "biom:SourceExternalFileReferenceText"},
       {Document("<nc:BinaryBase64Object>!</nc:BinaryBase64Object>"),
-       "-29 Failed to decode image data from base-64 format"},
+       "-29 Failed to decode image data from base-64 format", "nc:BinaryBase64Object"},
       {Document("<biom:FingerprintImageImpressionCaptureCategoryCode/>"),
-       "-29 FingerprintImageImpressionCaptureCategoryCode element is deprecated from 5.1 version"},
+       "-29 FingerprintImageImpressionCaptureCategoryCode element is deprecated from 5.1 version",
+       "biom:FingerprintImageImpressionCaptureCategoryCode"},
       {Document("<biom:FingerprintImageStitchedIndicator>TRUE</biom:FingerprintImageStitchedIndicator>"),
-       "-29 FingerprintImageStitchedIndicator element contains invalid value"},
+       "-29 FingerprintImageStitchedIndicator element contains invalid value",
+       "biom:FingerprintImageStitchedIndicator"},
       {Document("<biom:FingerprintImageNISTQuality><a/></biom:FingerprintImageNISTQuality>"),
-       "-29 Element's name for item is not as expected"},
+       "-29 Element's name for item is not as expected", "a"},
       {Document("<biom:ImageCaptureDetail><biom:CaptureDate><nc:Date>2024-02-30</nc:Date></biom:CaptureDate>"
                 "</biom:ImageCaptureDetail>"),
-       "-29 Date has invalid value"},
+       "-29 Date has invalid value", "biom:CaptureDate"},
   };
-  for (const auto& [text, expected] : faults) {
+  for (const auto& [text, error, element] : faults) {
     KRef<ANTemplate> none, collected;
-    K_FAILS(expected, ReadXml(text, 0, none.Out()));
+    const std::string place = element ? " (" + std::string(element) + ")" : "";
+    K_FAILS(error + place, ReadXml(text, 0, none.Out()));
     if (ReadXml(text, AN_COLLECT_CONFORMANCE_RESULTS, collected.Out()) < 0) continue;
     std::string told;  // once, and the other record is read
     for (const KRef<ANRecord>& record : collected->records)
       for (const BdifConformanceTest& test : record->conformanceTestResults)
         told += KTestText(test.resultMessage);
-    EXPECT_EQ(told, std::string(expected).substr(std::string(expected).find(' ') + 1));
+    EXPECT_EQ(told, std::string(error).substr(std::string(error).find(' ') + 1));
     EXPECT_EQ(collected->records.count, 2);
   }
 }
