@@ -38,7 +38,8 @@ constexpr ANLayout type{.items = typeItems,
                         .refusal = {keArgumentFormat, u"hValue format is invalid", u"hValue"},
                         .notValidInVersion =
                             u"Can not change version of the Type-1 record because TOT field value is invalid "
-                            u"in the specified version"};
+                            u"in the specified version",
+                        .notFound = u"TOT field not found in face Type-1 record"};
 
 const KWChar* FaultOfMoment(const KDateTime& value, KVersion) {
   return KDateTimeIsValid(value) ? nullptr : u"an invalid format";
@@ -50,7 +51,8 @@ constexpr ANLayout date{.items = dateItems,
                         .frame = u"DAT field has {S} in Type-1 record",
                         .faultOf = ANFaultOf<FaultOfMoment>,
                         .mend = ANMendOf<MendMoment>,
-                        .refusal = notValid};
+                        .refusal = notValid,
+                        .notFound = u"DAT field not found in face Type-1 record"};
 constexpr ANItem gmtItems[] = {ANOnlyItemOf<ANMoment<true>, KDateTime>(u"an invalid format")};
 constexpr ANLayout gmt{.items = gmtItems,
                        .value = valueOf<KDateTime>,
@@ -73,13 +75,19 @@ constexpr ANLayout priority{.items = priorityItems,
                                 u"invalid in the specified version"};
 
 constexpr ANItem textItems[] = {ANOnlyItemOf<ANPlainText, Text>()};
-constexpr ANLayout destination{
-    .items = textItems, .value = valueOf<Text>, .frame = u"DAI field has {S} in Type-1 record"};
-constexpr ANLayout origin{
-    .items = textItems, .value = valueOf<Text>, .frame = u"ORI field has {S} in Type-1 record"};
-constexpr ANLayout control{.items = textItems,
-                           .value = valueOf<Text>,
-                           .frame = u"Transaction control number (TCN) field has {S} in Type-1 record"};
+constexpr ANLayout destination{.items = textItems,
+                               .value = valueOf<Text>,
+                               .frame = u"DAI field has {S} in Type-1 record",
+                               .notFound = u"DAI field not found in face Type-1 record"};
+constexpr ANLayout origin{.items = textItems,
+                          .value = valueOf<Text>,
+                          .frame = u"ORI field has {S} in Type-1 record",
+                          .notFound = u"ORI field not found in face Type-1 record"};
+constexpr ANLayout control{
+    .items = textItems,
+    .value = valueOf<Text>,
+    .frame = u"Transaction control number (TCN) field has {S} in Type-1 record",
+    .notFound = u"Transaction control number (TCN) field not found in face Type-1 record"};
 constexpr ANLayout reference{
     .items = textItems, .value = valueOf<Text>, .frame = u"TCR field has {S} in Type-1 record"};
 
@@ -113,24 +121,28 @@ const KWChar* FaultOfTransmitting(const KUInt32& value, KVersion version) {
 }
 void MendResolution(KUInt32& value, KVersion) { value = 0; }
 constexpr ANItem resolutionItems[] = {ANOnlyItemOf<Resolution, KUInt32>(u"field has an invalid format")};
-constexpr ANLayout native{.items = resolutionItems,
-                          .value = valueOf<KUInt32>,
-                          .frame = u"Native scanning resolution (NSR) {S} in Type-1 record",
-                          .faultOf = ANFaultOf<FaultOfNative>,
-                          .mend = ANMendOf<MendResolution>,
-                          .refusal = notInRange,
-                          .notValidInVersion =
-                              u"Can not change version of the Type-1 record because NSR field value is NOT "
-                              u"within range of allowed values in the specified version"};
-constexpr ANLayout transmitting{.items = resolutionItems,
-                                .value = valueOf<KUInt32>,
-                                .frame = u"Nominal transmitting resolution (NTR) {S} in Type-1 record",
-                                .faultOf = ANFaultOf<FaultOfTransmitting>,
-                                .mend = ANMendOf<MendResolution>,
-                                .refusal = notInRange,
-                                .notValidInVersion =
-                                    u"Can not change version of the Type-1 record because NTR field value is "
-                                    u"NOT within range of allowed values in the specified version"};
+constexpr ANLayout native{
+    .items = resolutionItems,
+    .value = valueOf<KUInt32>,
+    .frame = u"Native scanning resolution (NSR) {S} in Type-1 record",
+    .faultOf = ANFaultOf<FaultOfNative>,
+    .mend = ANMendOf<MendResolution>,
+    .refusal = notInRange,
+    .notValidInVersion =
+        u"Can not change version of the Type-1 record because NSR field value is NOT "
+        u"within range of allowed values in the specified version",
+    .notFound = u"Native scanning resolution (NSR) field not found in face Type-1 record"};
+constexpr ANLayout transmitting{
+    .items = resolutionItems,
+    .value = valueOf<KUInt32>,
+    .frame = u"Nominal transmitting resolution (NTR) {S} in Type-1 record",
+    .faultOf = ANFaultOf<FaultOfTransmitting>,
+    .mend = ANMendOf<MendResolution>,
+    .refusal = notInRange,
+    .notValidInVersion =
+        u"Can not change version of the Type-1 record because NTR field value is "
+        u"NOT within range of allowed values in the specified version",
+    .notFound = u"Nominal transmitting resolution (NTR) field not found in face Type-1 record"};
 
 // ---- DOM, ANM, GNS ----
 
