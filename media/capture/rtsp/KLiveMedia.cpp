@@ -7,6 +7,7 @@
 #include "core/object/KType.h"
 #include "media/capture/rtsp/RtpDepay.h"
 #include "media/capture/rtsp/RtspClient.h"
+#include "media/capture/rtsp/RtspText.h"
 
 struct KLiveStream : RtspStream {
   KRef<RtpDepay> depay;

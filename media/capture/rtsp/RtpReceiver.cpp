@@ -39,7 +39,10 @@ void RtpReceiver::TakeDatagrams() {
 void RtpReceiver::TakeReport(std::span<const KUInt8> packet) {
   constexpr KUInt8 goodBye = 203;
   while (packet.size() >= 4) {
-    if (packet[1] == goodBye) return frames.End();
+    if (packet[1] == goodBye) {
+      while (!early.empty()) SkipMissing();
+      return frames.End();
+    }
     packet = packet.subspan(std::min<KSizeType>(packet.size(), 4 + 4 * ReadBigEndian(packet, 2, 2)));
   }
 }
@@ -134,7 +137,7 @@ void RtpReceiver::TakeJpeg(const Payload& payload) {
 // The tables of the first packet stand between its headers and its data.
 void RtpReceiver::BeginJpeg(const Payload& payload, KUInt32 restartInterval, std::span<const KUInt8>& data) {
   const std::span<const KUInt8> header = payload.data;
-  const KUInt8 type = KUInt8(restartInterval > 0 ? header[4] - 64 : header[4]), quality = header[5];
+  const KUInt8 type = header[4] < 128 ? header[4] % 64 : header[4], quality = header[5];
   isJoining = false;
   jpegOffset = 0;
   std::span<const KUInt8> tables;

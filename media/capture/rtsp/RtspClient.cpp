@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "core/object/KError.h"
+#include "media/capture/rtsp/RtspText.h"
 #include "platform/System.h"
 
 namespace {

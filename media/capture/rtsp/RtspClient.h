@@ -5,7 +5,7 @@
 
 #include "core/services/threads/KThread.h"
 #include "media/capture/rtsp/RtpReceiver.h"
-#include "media/capture/rtsp/RtspAddress.h"
+#include "media/capture/rtsp/RtspLogin.h"
 
 struct RtspAnswer {
   KInt32 status = 0;  // 0: there is none

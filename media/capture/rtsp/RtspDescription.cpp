@@ -1,14 +1,12 @@
 #include "media/capture/rtsp/RtspDescription.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "core/base/KString.h"
 #include "media/capture/rtsp/RtpDepay.h"
+#include "media/capture/rtsp/RtspText.h"
 
 namespace {
-
-char ToUpper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
 
 std::string Resolve(const std::string& baseUrl, std::string_view control) {
   if (control.empty() || control == "*") return baseUrl;
@@ -25,8 +23,9 @@ void ReadAttribute(std::string_view attribute, const std::string& baseUrl, RtspS
     stream.url = Resolve(baseUrl, value);
   } else if (name == "rtpmap" && isOfPayload()) {
     stream.codecName = RtspCut(value, "/");
-    std::ranges::transform(stream.codecName, stream.codecName.begin(), ToUpper);
-    if (const KUInt32 rate = RtspReadNumber(value); rate > 0) stream.clockRate = KInt32(rate & 0x7FFFFFFF);
+    std::ranges::transform(stream.codecName, stream.codecName.begin(), RtspToUpper);
+    const KUInt32 rate = RtspReadNumber(value);
+    if (rate > 0 && rate <= KUInt32(K_INT_MAX)) stream.clockRate = KInt32(rate);
   } else if (name == "fmtp" && isOfPayload()) {
     KRef<KString> parameterSets;
     KBoolean isThere;
@@ -69,22 +68,4 @@ RtspDescription RtspReadDescription(std::string_view text, const std::string& ba
     }
   }
   return description;
-}
-
-KUInt32 RtspReadNumber(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  KUInt32 number = 0;
-  std::from_chars(text.data(), text.data() + text.size(), number);
-  return number;
-}
-
-std::string_view RtspCut(std::string_view& text, std::string_view separator) {
-  const KSizeType length = text.find(separator);
-  const std::string_view part = text.substr(0, length);
-  text = length == text.npos ? std::string_view() : text.substr(length + separator.size());
-  return part;
-}
-
-bool RtspStartsWith(std::string_view text, std::string_view start) {
-  return std::ranges::equal(text.substr(0, start.size()), start, {}, ToUpper, ToUpper);
 }

@@ -24,11 +24,3 @@ struct RtspDescription {
 };
 
 RtspDescription RtspReadDescription(std::string_view text, const std::string& baseUrl);
-
-// The number that the text begins with; 0: none.
-KUInt32 RtspReadNumber(std::string_view text);
-
-// What stands before the separator, which goes with it; the whole text when there is none.
-std::string_view RtspCut(std::string_view& text, std::string_view separator);
-
-bool RtspStartsWith(std::string_view text, std::string_view start);  // whatever the case of its letters

@@ -14,7 +14,6 @@ struct ScriptedCamera {
       "a=rtpmap:96 H264/90000\r\na=fmtp:96 packetization-mode=1;sprop-parameter-sets=aM4PyA==\r\n"
       "a=framerate:25\r\na=control:pictures\r\n";
   std::map<std::string, std::string> refusals;  // by method: "461 Unsupported Transport"
-  std::string silentMethod;                     // never answered
   std::string challenge;                        // who has no login gets it
   std::string sessionTimeOut = "60";            // seconds
   std::vector<std::string> packets;             // sent when it plays
@@ -58,10 +57,11 @@ struct ScriptedCamera {
       requests += method + " ";
       lastRequest = request;
     }
-    if (method == silentMethod) return true;
     const bool isTcp = request.find("RTP/AVP/TCP") != request.npos;
     if (method == "SETUP") clientPort = isTcp ? 0 : std::stoi(Value(request, "client_port="));
-    std::string status = "200 OK", body, headers = "CSeq: " + Value(request, "CSeq: ") + "\r\n";
+    const int number = std::stoi(Value(request, "CSeq: "));
+    const std::string late = "RTSP/1.0 500 Late\r\nCSeq: " + std::to_string(number - 1) + "\r\n\r\n";
+    std::string status = "200 OK", body, headers = "CSeq: " + std::to_string(number) + "\r\n";
     if (!challenge.empty() && request.find("Authorization: ") == request.npos) {
       status = "401 Unauthorized";
       headers += "WWW-Authenticate: " + challenge + "\r\n";
@@ -72,7 +72,7 @@ struct ScriptedCamera {
     if (method == "SETUP") headers += "Session: 42;timeout=" + sessionTimeOut + "\r\n";
     if (method == "DESCRIBE" && status == "200 OK") body = description;
     headers += "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n";
-    TcpServer::Write(client, "RTSP/1.0 " + status + "\r\n" + headers + body);
+    TcpServer::Write(client, late + "RTSP/1.0 " + status + "\r\n" + headers + body);
     if (method != "PLAY" || status != "200 OK") return true;
     for (const std::string& packet : packets) Send(client, packet);
     return !diesAfterPackets;
