@@ -10,3 +10,4 @@ inline constexpr auto& ComSetErrorW = ComSetError;
 KInt32 ComErrorFromResult(KResult result);  // with the thread's last error, which it takes, as text
 
 KResult MFFormatError(KInt32 hresult, const KText& message, const KText& callStack);
+inline constexpr auto& DSFormatError = MFFormatError;

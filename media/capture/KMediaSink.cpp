@@ -76,8 +76,16 @@ void KMediaSink::End() {
   changed.notify_all();
 }
 
+bool KMediaSink::WaitUntilDue(std::unique_lock<std::mutex>& guard, const KMediaSample& sample) {
+  if (!isPaced || sample.timeStamp < 0) return true;
+  const KInt32 thisRun = run;
+  const auto due = startTime + Ticks(std::min(sample.timeStamp.ticks - position.ticks, KTicksPerDay));
+  return !changed.wait_until(guard, due, [&] { return run != thisRun; });
+}
+
 bool KMediaSink::Put(KMediaSample sample, HKMediaFormat hFormat) {
   std::unique_lock guard(lock);
+  if (isLossy) WaitUntilDue(guard, sample);  // else a film would rush by
   const KSizeType room = RoomFor(*hFormat, isLossy);
   if (isLossy && entries.size() >= room) entries.pop_front();
   changed.wait(guard, [&] { return state != State::Open || entries.size() < room; });
@@ -95,11 +103,7 @@ bool KMediaSink::Take(Entry* pEntry) {
     *pEntry = std::move(entries.front());
     entries.pop_front();
     changed.notify_all();
-    const KTimeSpan timeStamp = pEntry->sample.timeStamp;
-    if (!isPaced || timeStamp.ticks < 0) return true;
-    const KInt32 thisRun = run;
-    const auto due = startTime + Ticks(std::min(timeStamp.ticks - position.ticks, KTicksPerDay));
-    if (!changed.wait_until(guard, due, [&] { return run != thisRun; })) return true;
+    if (WaitUntilDue(guard, pEntry->sample)) return true;
   }
 }
 

@@ -33,6 +33,8 @@ class KMediaSink {
 
   void Clear(State next);
   bool Take(Entry* pEntry);
+  bool WaitUntilDue(std::unique_lock<std::mutex>& guard,
+                    const KMediaSample& sample);  // false: samples were forgotten meanwhile
 
   std::mutex lock;  // of what follows
   std::condition_variable changed;

@@ -6,6 +6,10 @@
 
 namespace {
 
+KMediaStreamSource& SourceOf(const KMediaStreamReader& reader) {
+  return *static_cast<KMediaStreamSource*>(HKMediaSource(reader.source));
+}
+
 constexpr KMediaStreamReader::Track KMediaStreamReader::*tracks[] = {&KMediaStreamReader::video,
                                                                      &KMediaStreamReader::audio};
 
@@ -50,7 +54,7 @@ void Shut(KMediaStreamReader& reader) {
 
 KResult OpenTrack(KMediaStreamReader& reader, KMediaStreamReader::Track& track) {
   std::unique_ptr<KMediaStream> stream;
-  K_TRY(static_cast<KMediaStreamSource*>(HKMediaSource(reader.source))->OpenStream(track.mediaType, &stream));
+  K_TRY(SourceOf(reader).OpenStream(track.mediaType, &stream));
   if (!stream || stream->format->mediaType != track.mediaType) return reader.ReportMissing(track.mediaType);
   const bool isDevice = !stream->formats.empty();
   KInt32 index = 0;
@@ -67,9 +71,8 @@ KResult OpenTrack(KMediaStreamReader& reader, KMediaStreamReader::Track& track) 
 }
 
 KResult Open(KMediaStreamReader& reader) {
-  const auto& source = *static_cast<KMediaStreamSource*>(HKMediaSource(reader.source));
-  if (!KStringIsNullOrEmpty(source.id))
-    K_TRY(reader.watch.Start(source.id, [&reader] { StopReads(reader, nullptr); }));
+  if (reader.IsDevice())
+    K_TRY(reader.watch.Start(SourceOf(reader).id, [&reader] { StopReads(reader, nullptr); }));
   reader.player = std::make_unique<KMediaPlayer>([&reader](KResult result) { OnPlayerEnd(reader, result); });
   for (const auto track : tracks)
     if (KHas(reader.mediaType, (reader.*track).mediaType)) K_TRY(OpenTrack(reader, reader.*track));
@@ -147,9 +150,9 @@ KResult KMediaStreamReaderInit(HKMediaStreamReader hReader, const KAChar* cFrame
   return Open(*hReader);
 }
 
-bool KMediaStreamReader::IsFile() const {
-  return !KStringIsNullOrEmpty(static_cast<KMediaStreamSource*>(HKMediaSource(source))->fileName);
-}
+bool KMediaStreamReader::IsFile() const { return !KStringIsNullOrEmpty(SourceOf(*this).fileName); }
+
+bool KMediaStreamReader::IsDevice() const { return !KStringIsNullOrEmpty(SourceOf(*this).id); }
 
 bool KMediaStreamReader::IsRunning() {
   const std::lock_guard guard(lock);

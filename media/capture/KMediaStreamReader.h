@@ -60,6 +60,7 @@ struct KMediaStreamReader : KMediaReader {
   Track& TrackOf(KMediaType type) { return type == KMediaType::Video ? video : audio; }
   bool IsRunning();
   bool IsFile() const;
+  bool IsDevice() const;
 
   KResult Close() override;
   KResult GetMediaFormats(KMediaType mediaType, HKMediaFormat** parhMediaFormats,

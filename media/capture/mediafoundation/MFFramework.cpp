@@ -4,6 +4,7 @@
 #include "media/capture/KCaptureDevice.h"
 #include "media/capture/KMediaLibraries.h"
 #include "media/capture/mediafoundation/MFReader.h"
+#include "media/capture/mediafoundation/MFRtspMediaSource.h"
 
 K_OBJECT_TYPE(MFFramework, KMediaFramework)
 K_OBJECT_TYPE(MFDeviceSource, KMediaStreamSource)
@@ -73,7 +74,6 @@ KResult MFFileSource::OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStr
              : result;
 }
 
-// Until KLiveMedia can connect: then MFRtspMediaSourceCreate opens the address, for pictures only.
-KResult MFUrlSource::OpenStream(KMediaType, std::unique_ptr<KMediaStream>*) {
-  return KErrorReportN(keNotSupported, nullptr, displayName);
+KResult MFUrlSource::OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) {
+  return mediaType == KMediaType::Video ? MFRtspMediaSourceCreate(url, pStream) : KResult(0);
 }

@@ -50,23 +50,8 @@ TEST_F(MFReaderTest, ReadsACameraUntilItIsUnplugged) {
 
 TEST_F(MFReaderTest, ChangesTheFormatOfACameraThatRuns) {
   K_OK(OpenCamera(TestCamera::Device("camera")));
-  HKMediaFormat* arhFormats;
-  KInt32 count;
-  K_OK(KMediaReaderGetMediaFormats(reader, KMediaType::Video, &arhFormats, &count));
-  ASSERT_EQ(count, 2);
-  const KRef<KMediaFormat> small(arhFormats[1]);
-  K_OK(KObjectFreeArray(reinterpret_cast<HKObject*>(arhFormats), count));
-
-  K_OK(KMediaReaderStart(reader));
-  std::thread other([&] {  // goes on while the format changes
-    KRef<KImage> image;
-    do
-      EXPECT_PRED_FORMAT1(KTestSucceeded, KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
-    while (image && image->width != 320);
-    EXPECT_TRUE(image);
-  });
-  K_OK(KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, small));
-  other.join();
+  KRef<KMediaFormat> small;
+  ChooseSmallPicturesOfACamera(&small);
   for (int i = 0; i < 2; i++) {
     K_OK(KMediaReaderStop(reader));
     K_OK(KMediaReaderStart(reader));

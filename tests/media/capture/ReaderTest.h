@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <thread>
+
 #include "media/capture/KMediaFramework.h"
 #include "media/image/KImage.h"
 #include "media/sound/KSoundBuffer.h"
@@ -47,6 +49,29 @@ class ReaderTest : public testing::Test {
       if (!sound) return length;
       length += sound->length;
     }
+  }
+
+  // While another thread reads on.
+  void ChooseSmallPicturesOfACamera(KRef<KMediaFormat>* pFormat) {
+    HKMediaFormat* arhFormats;
+    KInt32 count;
+    K_OK(KMediaReaderGetMediaFormats(reader, KMediaType::Video, &arhFormats, &count));
+    ASSERT_EQ(count, 2);
+    *pFormat = arhFormats[1];
+    K_OK(KObjectFreeArray(reinterpret_cast<HKObject*>(arhFormats), count));
+
+    K_OK(KMediaReaderStart(reader));
+    std::thread other([&] {
+      KRef<KImage> image;
+      do
+        EXPECT_PRED_FORMAT1(KTestSucceeded,
+                            KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+      while (image && image->width != 320);
+      EXPECT_TRUE(image);
+    });
+    EXPECT_PRED_FORMAT1(KTestSucceeded,
+                        KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, *pFormat));
+    other.join();
   }
 
   KMediaState State() {

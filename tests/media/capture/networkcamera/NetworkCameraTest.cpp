@@ -1,6 +1,6 @@
-#include "media/capture/mediafoundation/MFRtspMediaSource.h"
-
 #include "media/capture/KVideoFormat.h"
+#include "media/capture/directshow/DSRtspSourceFilter.h"
+#include "media/capture/mediafoundation/MFRtspMediaSource.h"
 #include "media/capture/rtsp/KLiveMedia.h"
 #include "tests/media/capture/Films.h"
 
@@ -24,7 +24,7 @@ KResult KLiveMediaGetStreamCount(HKLiveMedia, KInt32* pCount) {
 KResult KLiveMediaGetStreamInfo(HKLiveMedia, KInt32, HKString* phCodecName, KUInt32* pWidth, KUInt32* pHeight,
                                 KUInt32* pFps) {
   *pWidth = *pHeight = *pFps = 0;
-  return KStringCreate(codecName, phCodecName);
+  return phCodecName ? KStringCreate(codecName, phCodecName) : KResult(0);
 }
 KResult KLiveMediaSelectStream(HKLiveMedia, KInt32) { return 0; }
 KResult KLiveMediaProbe(HKLiveMedia, KInt32, KUInt32* pWidth, KUInt32* pHeight) {
@@ -38,7 +38,7 @@ KResult KLiveMediaStart(HKLiveMedia) {
 }
 KResult KLiveMediaStop(HKLiveMedia) { return 0; }
 KResult KLiveMediaReadFrame(HKLiveMedia, void* pDstBuffer, KSizeType dstBufferSize, KSizeType* pDstBufferUsed,
-                            KTimeSpan* pStartTime, KTimeSpan* pDuration) {
+                            KTimeSpan* pStartTime, KTimeSpan*) {
   if (frameIndex == frames.size()) return KErrorReportW(keEndOfStream);
   const std::string& frame = frames[frameIndex];
   *pDstBufferUsed = frame.size();
@@ -46,7 +46,6 @@ KResult KLiveMediaReadFrame(HKLiveMedia, void* pDstBuffer, KSizeType dstBufferSi
   EXPECT_GE(dstBufferSize, frame.size());
   frame.copy(static_cast<char*>(pDstBuffer), frame.size());
   *pStartTime = KInt64(frameIndex++) * KTicksPerSecond / 25;
-  *pDuration = 0;
   return 0;
 }
 
@@ -61,36 +60,42 @@ static void Serve(const std::string& path, const std::string& start) {  // a fra
   }
 }
 
-TEST(MFRtspMediaSourceTest, GivesThePicturesOfACamera) {
+TEST(NetworkCameraTest, GivesThePicturesOfACamera) {
   const std::string source = "-f lavfi -i testsrc2=size=640x480:rate=25:duration=1 ";
   const Films films;
   const struct {
     const char *codec, *arguments, *start;
     KUInt32 probedWidth;
-    const char* format;
+    const char *format, *formatOfDirectShow;
   } cameras[] = {
-      {"H264", "-c:v libx264 -slices 4 -bf 0 -f h264", "\0\0\1", 640, "H264, 640x480, 25 fps, 0:0"},
-      {"JPEG", "-c:v mjpeg -q:v 1 -f mjpeg", "\xFF\xD8\xFF", 0, "MJPG, 320x240, 25 fps, 0:0"},
+      {"H264", "-c:v libx264 -slices 4 -bf 0 -f h264", "\0\0\1", 640, "H264, 640x480, 25 fps, 0:0",
+       "AVC1, 640x480p, 25 fps, 0:0"},
+      {"JPEG", "-c:v mjpeg -q:v 1 -f mjpeg", "\xFF\xD8\xFF", 0, "MJPG, 320x240, 25 fps, 0:0",
+       "MJPG, 320x240p, 25 fps, 0:0"},
   };
   for (const auto& camera : cameras) {
     codecName = camera.codec;
     probedWidth = camera.probedWidth;
     Serve(films.Make("film", source + camera.arguments), std::string(camera.start, 3));
-    std::unique_ptr<KMediaStream> stream;
-    K_OK(MFRtspMediaSourceCreate(u"rtsp://camera", &stream));
-    ASSERT_EQ(stream->formats.size(), 1);
-    KRef<KString> text;
-    K_OK(KObjectToStringN(stream->formats[0], nullptr, text.Out()));
-    EXPECT_EQ(KTestText(text), camera.format);
-    KMediaSample sample;
-    int count = -1;
-    do K_OK(stream->Read(&sample));
-    while (count++, sample.data);
-    EXPECT_EQ(count, 25) << camera.codec;
-    EXPECT_EQ(static_cast<HKVideoFormat>(HKMediaFormat(stream->format))->width, 640);
+    for (const bool isDirectShow : {false, true}) {
+      std::unique_ptr<KMediaStream> stream;
+      K_OK((isDirectShow ? DSRtspSourceFilterCreate : MFRtspMediaSourceCreate)(u"rtsp://camera", &stream));
+      ASSERT_EQ(stream->formats.size(), 1);
+      KRef<KString> text;
+      K_OK(KObjectToStringN(stream->formats[0], nullptr, text.Out()));
+      EXPECT_EQ(KTestText(text), isDirectShow ? camera.formatOfDirectShow : camera.format);
+      KMediaSample sample;
+      int count = -1;
+      do K_OK(stream->Read(&sample));
+      while (count++, sample.data);
+      EXPECT_EQ(count, 25) << camera.codec;
+      EXPECT_EQ(static_cast<HKVideoFormat>(HKMediaFormat(stream->format))->width, 640);
+    }
   }
   codecName = "H265";
   std::unique_ptr<KMediaStream> stream;
   K_FAILS("-5 Specified codec support is not implemented",
           MFRtspMediaSourceCreate(u"rtsp://camera", &stream));
+  frames.assign(1000, "");
+  K_FAILS("-1 Failed to preroll data", DSRtspSourceFilterCreate(u"rtsp://camera", &stream));
 }

@@ -1,0 +1,33 @@
+// Finds cameras and microphones, and opens them, files and addresses of cameras in the network, in the way of
+// an older media stack.
+
+#pragma once
+
+#include "media/capture/KMediaFramework.h"
+#include "media/capture/KMediaStreamReader.h"
+
+struct DSFramework final : KMediaFramework {
+  KResult GetSources(KMediaType mediaType, KUInt32 flags, HKMediaSource** parhSources,
+                     KInt32* pSourceCount) override;
+  KResult CreateFileSource(HKString hFileName, KUInt32 flags, HKMediaSource* phSource) override;
+  KResult CreateUrlSource(HKString hUrl, KUInt32 flags, HKMediaSource* phSource) override;
+  KResult CreateReader(HKMediaSource hSource, KMediaType mediaType, KUInt32 flags,
+                       HKMediaReader* phReader) override;
+};
+using HKDSFramework = DSFramework*;
+K_DECLARE_TYPE(DSFramework);
+
+KResult DSFrameworkCreate(HKMediaFramework* phFramework);  // NULL: one of the stack's libraries isn't there
+
+struct DSDeviceSource final : KMediaStreamSource {
+  KResult OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) override;
+};
+K_DECLARE_TYPE(DSDeviceSource);
+struct DSUrlSource final : KMediaStreamSource {  // also of a file
+  KResult OpenStream(KMediaType mediaType, std::unique_ptr<KMediaStream>* pStream) override;
+};
+K_DECLARE_TYPE(DSUrlSource);
+
+KResult DSDeviceSourceCreate(const KText& id, const KText& displayName, KMediaType mediaTypes,
+                             HKMediaSource* phSource);
+KResult DSUrlSourceCreate(const KText& name, KBoolean isFile, KMediaType mediaTypes, HKMediaSource* phSource);
