@@ -88,7 +88,7 @@ std::u16string KMediaUrlWithoutLogin(std::u16string_view url) {
   const auto scheme = url.find(u"://");
   if (scheme == url.npos) return std::u16string(url);
   const auto server = scheme + 3;
-  const auto at = url.substr(server, url.find_first_of(u"/?#", server) - server).rfind(u'@');
+  const auto at = url.substr(server, url.find(u'/', server) - server).rfind(u'@');  // passwords have ? and #
   return std::u16string(url.substr(0, server)) +
          std::u16string(url.substr(at == url.npos ? server : server + at + 1));
 }

@@ -28,17 +28,16 @@ KResult RtspParseAddress(const KText& url, RtspAddress* pAddress) {
   const auto isControl = [](char c) { return KUInt8(c) <= ' ' || c == '\x7F'; };
   K_VALID(RtspStartsWith(text, scheme) && std::ranges::none_of(text, isControl), hUrl);
   text.remove_prefix(scheme.size());
-  const KSizeType hostEnd = std::min(text.find_first_of("/?"), text.size());
-  std::string_view host = text.substr(0, hostEnd);
   RtspAddress address;
-  if (const KSizeType at = host.rfind('@'); at != host.npos) {
-    std::string_view login = host.substr(0, at);
+  if (const KSizeType at = text.substr(0, text.find('/')).rfind('@'); at != text.npos) {
+    std::string_view login = text.substr(0, at);
     address.user = Decode(RtspCut(login, ":"));
     address.password = Decode(login);
-    host.remove_prefix(at + 1);
+    text.remove_prefix(at + 1);
   }
   K_VALID(std::ranges::none_of(address.user, isControl), hUrl);
-  address.url = std::string(scheme) + std::string(host) + std::string(text.substr(hostEnd));
+  address.url = std::string(scheme) + std::string(text);
+  std::string_view host = text.substr(0, text.find_first_of("/?"));
   const bool isNumeric6 = host.starts_with('[');  // [::1]:554
   if (isNumeric6) host.remove_prefix(1);
   address.host = RtspCut(host, isNumeric6 ? "]" : ":");

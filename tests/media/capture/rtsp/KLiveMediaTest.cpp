@@ -92,7 +92,7 @@ TEST(KLiveMediaTest, LogsInWithoutShowingThePassword) {
   camera.challenge = "Digest realm=\"testrealm@host.com\", nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c0\"";
   KRef<KLiveMedia> media;
   K_FAILS("-90 401 Unauthorized", KLiveMediaCreate(camera.Url(), media.Out()));
-  K_OK(KLiveMediaCreate(camera.Url("Mufasa:Circle%20Of@Life@"), media.Out()));
+  K_OK(KLiveMediaCreate(camera.Url("Mufasa:Circle%20Of@Li?fe#@"), media.Out()));
   const std::string request = camera.LastRequest();
   EXPECT_NE(request.find("username=\"Mufasa\", realm=\"testrealm@host.com\""), request.npos) << request;
   EXPECT_EQ(request.find("Circle"), request.npos);
