@@ -128,7 +128,7 @@ KFourierCurve Result(const Contour& contour, KDouble scale) {
   return curve;
 }
 
-bool IsSound(const KEIrisBoundaryModel& model) {
+bool AreApart(const KEIrisBoundaryModel& model) {  // all round the eye
   constexpr KInt32 angleCount = 256;
   constexpr KDouble highestRatio = 0.9, leastWidth = 16;
   for (KInt32 i = 0; i < angleCount; i++) {
@@ -136,7 +136,7 @@ bool IsSound(const KEIrisBoundaryModel& model) {
     const KDouble inner = model.inner.RadiusAt(angle), outer = model.outer.RadiusAt(angle);
     if (!(inner > 0 && inner < highestRatio * outer && outer - inner > leastWidth)) return false;
   }
-  return model.IsFinite();
+  return true;
 }
 
 }  // namespace
@@ -167,7 +167,7 @@ KResult KEIrisRefineCurvesOnImage(const KFloatImage& image, KEIrisBoundaryCurves
   KEIrisReadBoundaryCurves(*pCurves, &model);
   bool hasConverged;
   K_TRY(KEIrisActiveContours(image, &model, &hasConverged));
-  if (hasConverged && IsSound(model)) KEIrisStoreBoundaryCurves(model, pCurves);
+  if (hasConverged && model.IsSound() && AreApart(model)) KEIrisStoreBoundaryCurves(model, pCurves);
   return 0;
 }
 

@@ -56,8 +56,9 @@ bool Approach(std::span<const KPointF> points, const KEIrisBoundaryModel& model,
 
 }  // namespace
 
-bool KEIrisBoundaryModel::IsFinite() const {
-  return inner.IsFinite() && outer.IsFinite() && std::isfinite(x) && std::isfinite(y);
+bool KEIrisBoundaryModel::IsSound() const {
+  return inner.IsFinite() && outer.IsFinite() && std::isfinite(x) && std::isfinite(y) &&
+         inner.values[0] > 0 && outer.values[0] > inner.values[0];
 }
 
 void KEIrisBoundaryModel::MoveCentre() {
@@ -91,7 +92,7 @@ bool KEIrisFitCurvePair(std::span<const KPointF> innerPoints, std::span<const KP
     if (!Approach(innerPoints, m, &m.inner) || !Approach(outerPoints, m, &m.outer)) return false;
     m.MoveCentre();
   }
-  return m.IsFinite();
+  return m.IsSound();
 }
 
 KResult KEIrisFitBoundaryCurves(KEIrisEye* pEye) {

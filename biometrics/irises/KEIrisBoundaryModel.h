@@ -12,15 +12,15 @@ struct KEIrisBoundaryModel {
   KFourierCurve inner, outer;
   KSingle x = 0, y = 0;
 
-  bool IsFinite() const;
-  void MoveCentre();  // to where the inner curve has it
+  bool IsSound() const;  // one round the other
+  void MoveCentre();     // to where the inner curve has it
 };
 
 // As eyes and records keep them.
 void KEIrisReadBoundaryCurves(const KEIrisBoundaryCurves& curves, KEIrisBoundaryModel* pModel);
 void KEIrisStoreBoundaryCurves(const KEIrisBoundaryModel& model, KEIrisBoundaryCurves* pCurves);
 
-// The closest curves to the points. False: the points are no closed curves, such as when they coincide.
+// The closest curves to the points. False: the points give no sound pair, such as when they coincide.
 [[nodiscard]] bool KEIrisFitCurvePair(std::span<const KPointF> innerPoints,
                                       std::span<const KPointF> outerPoints, KEIrisBoundaryModel* pModel);
 KResult KEIrisFitBoundaryCurves(KEIrisEye* pEye);  // no curves where the points don't give any

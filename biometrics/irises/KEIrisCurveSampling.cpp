@@ -46,9 +46,6 @@ struct Ring {
       across += pCurve->Sine(2) / pCurve->values[0] / 2;
     }
   }
-  bool IsSound() const {
-    return eye.IsFinite() && eye.inner.values[0] > 0 && eye.outer.values[0] > eye.inner.values[0];
-  }
 
   struct Spoke {
     KPointF inner, outer;
@@ -139,7 +136,7 @@ KResult KEIrisNormalizeByCurves(HKImage hImage, HKImage hMask, const KEIrisBound
   K_NOT_NULL(arSamples);
   K_NOT_NULL(arMask);
   const Ring ring(curves);
-  K_VALID(curves.isPresent && ring.IsSound(), curves);
+  K_VALID(curves.isPresent && ring.eye.IsSound(), curves);
   const Raster raster{width, height, 0, height - 1};
   KFloatImage source, result;
   K_TRY(KFloatImageFromBytes(hImage, &source));

@@ -9,9 +9,14 @@ namespace {
 
 using Status = KBiometricStatus;
 
-KResult CheckState(const KEIrisDetectionState& state, KInt32 objectCount) {
-  if (!state.isStarted) return KErrorReportW(keInvalidOperation, u"Detection not started yet");
-  if (objectCount != state.objectCount)
+KResult CheckCycle(const KEIrisDetectionParams* pParams, const KEIrisDetectionState* pState,
+                   const HKEAttributes* arhObjects, KInt32 objectCount) {
+  K_NOT_NULL(pParams);
+  K_NOT_NULL(pState);
+  K_NOT_NULL(arhObjects);
+  K_ARGUMENT(objectCount >= 1, objectCount, keArgumentOutOfRange, "is less than one");
+  if (!pState->isStarted) return KErrorReportW(keInvalidOperation, u"Detection not started yet");
+  if (objectCount != pState->objectCount)
     return KErrorReportW(keInvalidOperation, u"object count is not equal to expected object count");
   return 0;
 }
@@ -79,11 +84,7 @@ KResult KEIrisDetectionStart(const KEIrisDetectionParams* pParams, KInt64 deadli
 KResult KEIrisDetectionSetStatus(const KEIrisDetectionParams* pParams, KEIrisDetectionState* pState,
                                  const HKEAttributes* arhObjects, KInt32 objectCount,
                                  KBiometricStatus status) {
-  K_NOT_NULL(pParams);
-  K_NOT_NULL(pState);
-  K_NOT_NULL(arhObjects);
-  K_ARGUMENT(objectCount >= 1, objectCount, keArgumentOutOfRange, "is less than one");
-  K_TRY(CheckState(*pState, objectCount));
+  K_TRY(CheckCycle(pParams, pState, arhObjects, objectCount));
   return KCaptureSetStatus(status, std::span(arhObjects, KSizeType(objectCount)), pState->expectedCount,
                            pParams->autoDetectObjectStatuses, &pState->status);
 }
@@ -91,6 +92,7 @@ KResult KEIrisDetectionSetStatus(const KEIrisDetectionParams* pParams, KEIrisDet
 KResult KEIrisDetectionUpdate(const KEIrisDetectionParams* pParams, KEIrisDetectionState* pState,
                               const HKEAttributes* arhObjects, KInt32 objectCount,
                               KBiometricStatus* pStatus) {
+  K_TRY(CheckCycle(pParams, pState, arhObjects, objectCount));
   K_NOT_NULL(pStatus);
   K_TRY(KEIrisDetectionSetStatus(pParams, pState, arhObjects, objectCount, *pStatus));
   if (!KBiometricStatusIsFinal(pState->status)) {

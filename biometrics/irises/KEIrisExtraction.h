@@ -3,6 +3,9 @@
 //   KRef<KIris> iris;  // with its image
 //   K_TRY(KEIrisExtractSample(extractParams, segmentParams, iris));
 //   if (iris->status == KBiometricStatus::Ok) ...  // its object has the template
+//
+// That takes trained networks. Without them, extractParams has to bring the edges (useExternalBoundaries) and
+// ask for a compact template. KemMatching.h compares two irises; KMCore.h seeks one among many.
 
 #pragma once
 

@@ -47,7 +47,7 @@ KResult Unwrap(const KFloatImage& source, const KEIrisEye& eye, KFloatImage* pRe
   for (KInt32 y = 0; y < pResult->height; y++)
     for (KInt32 x = 0; x < pResult->width; x++) {
       const KPointF p = ring.At(x, pResult->height > 1 ? KSingle(y) / KSingle(pResult->height - 1) : 0);
-      if (!KFloatImageHasPixelsRound(source, p.x, p.y)) continue;
+      if (!KHasPixelsRound(p, source.width, source.height)) continue;
       pResult->Row(y)[x] = KFloatImageSampleBilinear(source, p.x, p.y);
       use(x, y, p);
     }

@@ -53,7 +53,7 @@ KResult SmoothAndWrap(const KFloatImage& image, Rows* pRows) {
   K_TRY(pRows->values.SetCount(pRows->width * height));
   for (KInt32 y = 0; y < height; y++) {
     const KSingle* row = &smooth[y * width];
-    const KSingle *above = y > 0 ? row - width : row, *below = y + 1 < height ? row + width : row;
+    const KSingle *above = y > 0 ? row - width : row + width, *below = y + 1 < height ? row + width : above;
     for (KInt32 i = 0; i < pRows->width; i++) {
       const KInt32 x = (i - reach + width) % width;
       (*pRows)[y][i] = (above[x] + below[x]) * 0.25f + row[x] * 0.5f;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "biometrics/irises/KPlaneGeometry.h"
 #include "core/base/KVectorised.h"
 #include "core/object/KError.h"
 
@@ -62,12 +63,8 @@ void KFloatImageToWords(const KFloatImage& image, KUInt16* arWords) {
       *arWords++ = KUInt16(std::clamp(image.Row(y)[x] * white + KSingle(0.5), KSingle(0), white));
 }
 
-bool KFloatImageHasPixelsRound(const KFloatImage& image, KSingle x, KSingle y) {  // and is no NaN
-  return x > -1 && y > -1 && x < KSingle(image.width - 1) && y < KSingle(image.height - 1);
-}
-
 KSingle KFloatImageSampleBilinear(const KFloatImage& image, KSingle x, KSingle y) {
-  if (!KFloatImageHasPixelsRound(image, x, y)) return 0;
+  if (!KHasPixelsRound({x, y}, image.width, image.height)) return 0;
   const KInt32 column = KInt32(x), row = KInt32(y);
   const KSingle* const top = image.Row(row) + column;
   const KSingle* const bottom = top + image.stride;

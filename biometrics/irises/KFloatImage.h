@@ -20,7 +20,6 @@ KResult KFloatImageFromBytes(HKImage hImage, KFloatImage* pImage);            //
 void KFloatImageToWords(const KFloatImage& image, KUInt16* arWords);          // white is 65280, and no gaps
 
 // Blends the four pixels round the place. Beyond the image everything is black.
-bool KFloatImageHasPixelsRound(const KFloatImage& image, KSingle x, KSingle y);
 KSingle KFloatImageSampleBilinear(const KFloatImage& image, KSingle x, KSingle y);
 
 // Half as wide or high, without what is too fine for that. The last column is beside the first one; above and

@@ -7,9 +7,7 @@ namespace {
 
 // Blends the four pixels round the place. The last column and row count as outside.
 KUInt8 Sample(HKImage hImage, KPointF place, KUInt8 fill) {
-  const bool isInside = place.x > -1 && place.y > -1 && place.x < KSingle(hImage->width - 1) &&
-                        place.y < KSingle(hImage->height - 1);
-  if (!isInside) return fill;
+  if (!KHasPixelsRound(place, KInt32(hImage->width), KInt32(hImage->height))) return fill;
   const KInt32 column = KInt32(place.x), row = KInt32(place.y);
   const KSingle right = place.x - KSingle(column), down = place.y - KSingle(row);
   const KUInt8 *const top = hImage->Row(KUInt32(row)) + column, *const bottom = top + hImage->stride;

@@ -32,7 +32,7 @@ TEST(KEIrisBoundaryModelTest, CurvesOfCirclesAreCircles) {
   EXPECT_NEAR(eye.curves.outer[1], 3, 0.05);   // and above: sines are kept with the other sign
 }
 
-TEST(KEIrisBoundaryModelTest, PointsThatCoincideHaveNone) {
+TEST(KEIrisBoundaryModelTest, PointsOfNoEyeHaveNone) {
   for (const KInt32 differentCount : {1, 2, 6}) {
     KEIrisEye eye;
     PutCircle(eye.inner, {300, 200}, 40);
@@ -41,6 +41,11 @@ TEST(KEIrisBoundaryModelTest, PointsThatCoincideHaveNone) {
     K_OK(KEIrisFitBoundaryCurves(&eye));
     EXPECT_FALSE(eye.curves.isPresent) << differentCount;
   }
+  KEIrisEye insideOut;
+  PutCircle(insideOut.inner, {300, 200}, 110);
+  PutCircle(insideOut.outer, {300, 200}, 40);
+  K_OK(KEIrisFitBoundaryCurves(&insideOut));
+  EXPECT_FALSE(insideOut.curves.isPresent);
 }
 
 TEST(KEIrisBoundaryModelTest, ReadsWhatItStores) {

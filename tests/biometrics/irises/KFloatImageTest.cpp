@@ -55,6 +55,8 @@ TEST(KFloatImageTest, BlendsOnlyWhereFourPixelsAre) {
   const KSingle nan = std::numeric_limits<KSingle>::quiet_NaN();
   for (const auto& [x, y] : {std::pair(3.0f, 1.0f), {1, 2}, {-1, 1}, {1, -1}, {nan, 1}, {1, nan}, {1e20f, 1}})
     EXPECT_EQ(KFloatImageSampleBilinear(image, x, y), 0) << x << ' ' << y;
+  EXPECT_EQ(KFloatImageSampleBilinear(RandomImage(1, 3), -0.5f, 1), 0);
+  EXPECT_EQ(KFloatImageSampleBilinear(RandomImage(3, 1), 1, -0.5f), 0);
 }
 
 TEST(KFloatImageTest, ColumnsWrapAndRowsHaveMoreRoundThem) {

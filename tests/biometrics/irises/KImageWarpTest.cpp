@@ -22,4 +22,6 @@ TEST(KImageWarpTest, UnrollsRoundAPlace) {
   EXPECT_NEAR(patch->Row(15)[5], 95, 1);  // down is to the left
   K_OK(KImageRotateCrop(ImageOf(pixels, 200), {300, 60}, 40, 20, 0, 7, patch.Out()));
   EXPECT_EQ(patch->Row(10)[20], 7);
+  K_OK(KImageRotateCrop(ImageOf({200}, 1), {-0.5f, -0.5f}, 1, 1, 0, 7, patch.Out()));
+  EXPECT_EQ(patch->Row(0)[0], 7);  // a single pixel has none beside it
 }
