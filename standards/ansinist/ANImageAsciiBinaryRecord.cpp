@@ -227,7 +227,8 @@ constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, IsComment>(ba
 constexpr KNamedValue monitoringModes[] = {
     {u"CONTROLLED", 1}, {u"ASSISTED", 2}, {u"OBSERVED", 3}, {u"UNATTENDED", 4}, {u"UNKNOWN", 255}};
 bool IsMode(ANDeviceMonitoringMode value, const ANContext& context) {
-  return static_cast<const ANImageAsciiBinaryRecord&>(context.record).HasMonitoringMode(value);
+  return KEnumIsValid(value) &&
+         static_cast<const ANImageAsciiBinaryRecord&>(context.record).HasMonitoringMode(value);
 }
 constexpr ANItem modeItems[] = {
     ANOnlyItemOf<FilledCode<monitoringModes>, ANDeviceMonitoringMode, IsMode>(badValue)};

@@ -12,6 +12,15 @@ void ANLayout::Read(const ANTexts& texts, void* pValue) const {
   const KInt32 count = std::min(texts.count, KInt32(items.size()));
   for (KInt32 i = 0; i < count; i++) (void)items[KSizeType(i)].read(texts[i], pValue);
 }
+bool ANLayout::Means(const ANTexts& texts, const void* pValue) const {
+  const KInt32 itemCount = KInt32(items.size());
+  KList values(*value);
+  if (texts.count < leastItems || (!group && texts.count > itemCount) || KListSetCount(&values, 1) < 0)
+    return false;
+  for (KInt32 i = 0; i < std::min(texts.count, itemCount); i++)
+    if (!items[KSizeType(i)].read(texts[i], values.items)) return false;
+  return KEqualValues(*value, values.items, pValue);
+}
 
 KResult ANLayout::Write(const void* pValue, ANTexts* pTexts) const {
   K_TRY(pTexts->SetCount(KInt32(items.size())));

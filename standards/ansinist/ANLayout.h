@@ -234,6 +234,7 @@ struct ANLayout {
   bool (*isOfKind)(const ANTexts& texts) = nullptr;
 
   void Read(const ANTexts& texts, void* pValue) const;  // what can't be read is left
+  bool Means(const ANTexts& texts, const void* pValue) const;
   KResult Write(const void* pValue, ANTexts* pTexts) const;
   KResult Rewrite(const void* pValue, HANSubField hSubField) const;  // its groups stay
   const KWChar* FaultOf(const void* pValue, const ANContext& context) const;

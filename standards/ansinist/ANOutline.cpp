@@ -40,8 +40,9 @@ constexpr ANItem anVertexItems[] = {
     ANItemOf<ANNumber, &KPoint::x>(u"has invalid vertex format"),
     ANItemOf<ANNumber, &KPoint::y>(u"has invalid vertex format"),
 };
-constexpr ANItem anBoundaryItems[] = {ANOnlyItemOf<ANCode<boundaryCodes>, ANBoundaryCode>(
-    u"has invalid boundary code format", u"has invalid boundary code value")};
+constexpr ANItem anBoundaryItems[] = {
+    ANOnlyItemOf<ANCode<boundaryCodes>, ANBoundaryCode, KEnumIsValid<ANBoundaryCode>>(
+        u"has invalid boundary code format", u"has invalid boundary code value")};
 constexpr ANItem anPolygonItems[] = {ANOnlyItemOf<ANCode<boundaryCodes>, ANBoundaryCode, IsPolygon>(
     u"has invalid boundary code format", u"has invalid boundary code value")};
 constexpr ANItem anOcclusionItems[] = {

@@ -12,7 +12,8 @@ static bool IsName(const KRef<KString>& value) {
 }
 static bool IsForm(const KRef<KString>& value) { return KStringViewW(value).size() < 100; }
 constexpr ANItem anRulerItems[] = {
-    ANItemOf<ANMeasurementUnitsText, &ANRuler::units>(AN_RSP(u"invalid ruler or scale units format")),
+    ANItemOf<ANMeasurementUnitsText, &ANRuler::units, KEnumIsValid<ANMeasurementUnits>>(
+        AN_RSP(u"invalid ruler or scale units format")),
     ANItemOf<ANPlainText, &ANRuler::make, IsName>(AN_RSP(u"invalid ruler or scale make value")),
     ANItemOf<ANPlainText, &ANRuler::model, IsName>(AN_RSP(u"invalid ruler or scale model value")),
     ANItemOf<ANPlainText, &ANRuler::fpFormNumber, IsForm>(

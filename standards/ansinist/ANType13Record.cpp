@@ -46,7 +46,9 @@ constexpr KNamedValue determinations[] = {{u"FLATBED", 1}, {u"FIXED", 2},     {u
                                           {u"FORM", 4},    {u"EST-HUMAN", 5}, {u"EST-AUTO", 6}};
 
 bool IsScaleLength(KInt32 value) { return value == -1 || (value >= 1 && value <= 99900); }
-bool IsScaleUnits(ANMeasurementUnits value) { return value != ANMeasurementUnits::InchesAndMillimeters; }
+bool IsScaleUnits(ANMeasurementUnits value) {
+  return KEnumIsValid(value) && value != ANMeasurementUnits::InchesAndMillimeters;
+}
 bool IsPoint(KInt32 value) { return value >= -1 && value <= 99999; }
 const KWChar* FaultOfMethod(const Method& value) {
   const bool given[] = {value.scaleLength != -1, value.scaleUnits != ANMeasurementUnits::Unspecified,
@@ -73,7 +75,8 @@ constexpr ANItem NumberItemOf(const KWChar* badFormat, const KWChar* badValue) {
   return ANItemOf<ANMaybe<ANNumber, -1>, field, suits>(badFormat, badValue);
 }
 constexpr ANItem methodItems[] = {
-    ANItemOf<ANCode<determinations>, &Method::resolutionDetermination>(
+    ANItemOf<ANCode<determinations>, &Method::resolutionDetermination,
+             KEnumIsValid<ANResolutionDetermination>>(
         u"Resolution method(REM) field has invalid means of determining resolution format"),
     NumberItemOf<&Method::scaleLength, IsScaleLength>(REM(u"known scale length format"),
                                                       REM(u"known scale length value")),

@@ -149,7 +149,8 @@ constexpr ANLayout spectrumValues =
                          u"for specified version");
 
 constexpr KNamedValue damages[] = {{u"MA", 1}, {u"UC", 2}};
-constexpr ANItem damageItems[] = {ANOnlyItemOf<ANCode<damages>, ANDamagedEye>(u"has invalid format in a")};
+constexpr ANItem damageItems[] = {
+    ANOnlyItemOf<ANCode<damages>, ANDamagedEye, KEnumIsValid<ANDamagedEye>>(u"has invalid format in a")};
 constexpr ANLayout damagedEye = LayoutOf<ANDamagedEye>(
     damageItems, u"Damaged or missing eye (DME) field {S} Type-17 record", notACode,
     u"Damaged or missing eye (DME) field is not not available in the Type-17 record for specified version");

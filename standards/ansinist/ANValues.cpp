@@ -124,7 +124,10 @@ KResult ANValues::GetOnly(void* pValue, KBoolean* pHasValue) {
 }
 KResult ANValues::SetOnly(const void* pValue) {
   K_TRY(Open());
-  return !pValue ? Clear() : count > 0 ? Set(0, pValue) : Insert(0, pValue);
+  if (!pValue) return Clear();
+  if (count == 0) return Insert(0, pValue);
+  const bool isSame = layout.Means(hField->subFields[Place(0)]->items, pValue);
+  return isSame ? KResult(0) : Set(0, pValue);  // others may write it in another form
 }
 
 KResult ANValues::GetText(KInt32 index, HKString* phValue) {

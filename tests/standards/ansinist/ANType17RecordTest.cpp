@@ -4,10 +4,10 @@
 
 namespace {
 
-const std::vector<ANTestField> plain = {{2, "0"},    {3, "1"},    {4, "ORIGINATOR"}, {5, "20240229"},
-                                        {6, "640"},  {7, "480"},  {8, "1"},          {9, "500"},
-                                        {10, "500"}, {11, "PNG"}, {12, "8"},         {13, "GRAY"},
-                                        {14, "FF"},  {25, "NIR"}, {999, "data"}};
+const std::vector<ANTestField> plain = {{2, "0"},     {3, "1"},    {4, "ORIGINATOR"}, {5, "20240229"},
+                                        {6, "640"},   {7, "480"},  {8, "1"},          {9, "500"},
+                                        {10, "500"},  {11, "PNG"}, {12, "8"},         {13, "GRAY"},
+                                        {14, "00FF"}, {25, "NIR"}, {999, "data"}};
 
 std::string Bytes(const char* version, const ANTestField& field) {
   std::vector<ANTestField> fields = plain;
@@ -28,6 +28,10 @@ TEST(ANType17RecordTest, OutlinesBeginWithTheirCodes) {
   KInt32 value;
   K_OK(ANType17RecordGetRotationAngle(hRecord, &value));
   EXPECT_EQ(value, 255);
+  K_OK(ANType17RecordSetRotationAngle(hRecord, value));
+  EXPECT_EQ(ANTestText(hRecord, 14), "00FF");  // nothing has changed
+  K_FAILS("-16 value is an invalid enum value (value)",
+          ANType17RecordSetDamagedEye(hRecord, ANDamagedEye(3)));
   const KPoint points[] = {{100, 90}, {130, 90}};
   K_OK(ANType17RecordGetIrisPupilBoundaryVertexCount(hRecord, &value));
   EXPECT_EQ(value, 0);
