@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "standards/ansinist/ANVersion.h"
+#include "standards/iso/common/BdifTypes.h"
 
 static bool HasLength(HKString hText, KSizeType most) {
   const KSizeType length = KStringViewW(hText).size();
@@ -71,13 +72,12 @@ KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTy
                                               KBoolean* pResult) {
   K_NOT_NULL(pResult);
   const std::u16string_view id = KStringViewW(text);
-  if (recordTypeNumber == 17 && version == an40) {
-    *pResult = id.size() <= 16 && std::ranges::all_of(id, [](KWChar c) { return c < 0x80; });
-    return 0;
-  }
   const auto isAllowed = [](KWChar c) { return c <= 126 && c != 2 && c != 3 && !ANIsSeparator(c); };
-  *pResult = id.size() >= 13 && id.size() <= 16 && (id[0] == u'M' || id[0] == u'P') &&
-             std::ranges::all_of(id, isAllowed);
+  if (recordTypeNumber == 17 && version == an40)
+    K_TRY(BdifIsDeviceUniqueIdentifierValid(text, false, pResult));
+  else
+    *pResult = id.size() >= 13 && id.size() <= 16 && (id[0] == u'M' || id[0] == u'P');
+  *pResult = *pResult && std::ranges::all_of(id, isAllowed);
   return 0;
 }
 bool ANIsDevice(const KRef<KString>& value, const ANContext& context) {

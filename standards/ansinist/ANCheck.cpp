@@ -59,18 +59,18 @@ struct SubFieldCheck {
   ANContext context;
   bool isFaulty = false;
 
-  KResult Report(const KWChar* fault);
+  KResult Report(const KWChar* fault, KInt32 level = bctValue);
   KResult ReadItem(const ANItem& item, HKString hText, void* pValue, bool* pNeedsMending);
   KResult CheckItems(void* pValue);
   KResult CheckGroups(const ANGroup& group, const void* pOwner);
   KResult Run();
 };
 
-KResult SubFieldCheck::Report(const KWChar* fault) {
+KResult SubFieldCheck::Report(const KWChar* fault, KInt32 level) {
   KRef<KString> message;
   isFaulty = true;
   K_TRY(KStringFormatW(message.Out(), layout.frame, fault));
-  return check.Report(fieldNumber, index, message, bctValue, layout.errorCode);
+  return check.Report(fieldNumber, index, message, level, layout.errorCode);
 }
 
 // Without pNeedsMending, faults are told at once.
@@ -96,7 +96,7 @@ KResult SubFieldCheck::CheckItems(void* pValue) {
     K_TRY(layout.Rewrite(pValue, hSubField));
   }
   const KWChar* const fault = layout.FaultOf(pValue, context);
-  return fault ? Report(fault) : KResult(0);
+  return fault ? Report(fault, layout.faultLevel) : KResult(0);
 }
 
 KResult SubFieldCheck::CheckGroups(const ANGroup& group, const void* pOwner) {

@@ -283,6 +283,7 @@ constexpr ANLayout anFPQualityMetrics{
     .frame = u"Subfield of Quality field {S} ASCII-binary record",
     .badCount = u"has invalid item count in",
     .faultOf = ANFaultOfFPQuality,
+    .faultLevel = bctConsistency,
     .limit =
         [](const ANContext& context) {
           if (context.Type() != 14) return context.version < an50 ? 4 : 9;

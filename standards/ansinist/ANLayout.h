@@ -208,6 +208,7 @@ struct ANLayout {
   const KWChar* noOwner = nullptr;    // of groups, in a field with one subfield or none
   KInt32 errorCode = keFormat;        // of a fault when reading
   const KWChar* (*faultOf)(const void* pValue, const ANContext& context) = nullptr;  // of all items together
+  KInt32 faultLevel = bctValue;
 
   // In lenient reading: texts that are meant well are written anew; then what doesn't suit is changed.
   void (*loosen)(ANTexts& texts, const ANContext& context) = nullptr;

@@ -128,6 +128,7 @@ constexpr ANLayout segmentationMetrics{
     .frame = u"Subfield of Quality field {S} ASCII-binary record",
     .badCount = u"has invalid item count in",
     .faultOf = ANFaultOfFPQuality,
+    .faultLevel = bctConsistency,
     .notValidInVersion = NOT_VALID(u"Segmentaton quality metric (SQM) subfield's value is"),
     .limit =
         [](const ANContext& context) {

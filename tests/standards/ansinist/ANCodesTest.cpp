@@ -79,14 +79,21 @@ TEST(ANAnnotationTest, LayoutsReadWhatTheyWrite) {
   anAnnotations.Read(texts, &again);
   EXPECT_EQ(again, annotation);
 
-  const std::pair<const char*, bool> identifiers[] = {{"M123456789012", true},
-                                                      {"M12345678901", false},
-                                                      {"X123456789012", false},
-                                                      {"M12345678901\x02", false}};
-  for (const auto& [text, isValid] : identifiers) {
+  struct Identifier {
+    const char* text;
+    bool isValid, isValidOfOldIrises;
+  };
+  const Identifier identifiers[] = {{"M123456789012", true, true},
+                                    {"M12345678901", false, true},
+                                    {"X123456789012", false, false},
+                                    {"0000", false, true},
+                                    {"M12345678901\x02", false, false}};
+  for (const auto& [text, isValid, isValidOfOldIrises] : identifiers) {
     KBoolean result;
     K_OK(ANRecordIsValidDeviceUniqueIdentifier(text, 14, an50, &result));
     EXPECT_EQ(bool(result), isValid) << text;
+    K_OK(ANRecordIsValidDeviceUniqueIdentifier(text, 17, an40, &result));
+    EXPECT_EQ(bool(result), isValidOfOldIrises) << text;
   }
 }
 
