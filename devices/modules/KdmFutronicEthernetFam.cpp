@@ -1,5 +1,10 @@
-// Futronic's modules in a network. A file beside the other families' libraries lists them, or the program
-// connects to them; each capture opens a connection of its own.
+// Futronic's modules in a network. KdmFutronicEthernetFam.ini in the plug-in's folder lists them, or the
+// program connects to them; each capture opens a connection of its own.
+//
+//   [FingerScanner]
+//   Ip = 192.168.1.20
+//   Port = 5001
+//   Id, DisplayName and SocketTimeout (milliseconds) may follow
 
 #include <array>
 #include <numeric>

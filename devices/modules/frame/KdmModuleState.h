@@ -138,7 +138,8 @@ constexpr auto kdmEntry = [](auto... arguments) { return (KdmStateOf<family>().*
 template <const KdmFamily& family>
 constexpr KdmInterface kdmInterface = [] {
   using State = KdmModuleState;
-  constexpr auto IsGiven = [](auto* proc) { return proc != nullptr; };  // a plain test warns that it is
+  // The compiler warns of a plain test where it knows the function.
+  constexpr auto IsGiven = [](auto* proc) { return proc != nullptr; };
   KdmInterface table{};
   table.getSupportedDeviceTypes = kdmEntry<family, &State::GetSupportedDeviceTypes>;
   table.refreshDevices = kdmEntry<family, &State::RefreshDevices>;

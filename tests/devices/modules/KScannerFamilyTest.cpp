@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "devices/modules/frame/KdmCapture.h"
 #include "tests/devices/modules/KScannerTest.h"
 
 namespace {
@@ -58,7 +59,9 @@ class KScannerFamilyTest : public KScannerTest, public testing::WithParamInterfa
   template <class Act>
   KResult CaptureWhile(Act act) {  // on another thread
     std::thread other([&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(30));
+      for (int i = 0; i < 5000 && !KdmCapture::Of(device->handle); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
       act();
     });
     const KResult result = KFScannerCapture(device, finger, -1, &status);
@@ -109,7 +112,7 @@ TEST_P(KScannerFamilyTest, CapturesOnceAtATimeAndUntilItIsCancelled) {
     KRef<KFinger> other;
     Status otherStatus;
     K_OK(KFingerCreate(other.Out()));
-    K_FAILS("-7 Scanner is already capturing", KFScannerCapture(device, other, -1, &otherStatus));
+    K_FAILS("-7 Scanner is already capturing", KFScannerCapture(device, other, 5000, &otherStatus));
     K_OK(KDeviceManagerRefresh(manager));
     K_OK(KFScannerCancel(device));
   }));

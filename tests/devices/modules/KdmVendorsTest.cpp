@@ -125,8 +125,7 @@ TEST_F(KdmNitgenTest, AFingerThatLayThereBeforeMustBeLifted) {
   finger->impressionType = KFImpressionType::LiveScanRolled;
   K_FAILS("-29 Data cannot be decrypted", KFScannerCapture(device, finger, -1, &status));
   EXPECT_EQ(scanner.CallsOf("NBioAPI_RollCapture"), 1);
-  EXPECT_EQ(scanner.CallsOf("NBioAPI_FreeFIRHandle"),
-            2 * (scanner.CallsOf("NBioAPI_Capture") + scanner.CallsOf("NBioAPI_RollCapture")));
+  EXPECT_EQ(scanner.CallsOf("NBioAPI_FreeFIRHandle"), 2 * scanner.CallsOf("gives handles"));
   EXPECT_EQ(scanner.CallsOf("NBioAPI_OpenDevice"), scanner.CallsOf("NBioAPI_CloseDevice"));
 }
 
@@ -261,11 +260,14 @@ TEST_F(KdmHongdaTest, LetsTheHostLookAtSlapsAndShowsWhichHandItAwaits) {
   K_OK(KFScannerGetSupportedPositions(device, &arPositions, &count));
   EXPECT_EQ(count, 28);
   KMemoryFree(arPositions);
+  scanner.BringFinger();
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Ok);
   finger->position = KFPosition::PlainRightFourFingers;
   scanner.Answer("lamps 0", -275);
   K_FAILS("-10 scripted", KFScannerCapture(device, finger, 50, &status));
   EXPECT_EQ(scanner.CallsOf("lamps 1"), 1);
-  EXPECT_EQ(scanner.CallsOf("Fp_Uninit"), 1);
+  EXPECT_EQ(scanner.CallsOf("Fp_Uninit"), 2);
   EXPECT_EQ(scanner.CallsOf("MOSAIC_IsFinger"), 0);
 }
 

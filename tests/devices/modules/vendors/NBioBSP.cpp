@@ -18,6 +18,7 @@ NBioStatus Capture(const char* function, NBioHandle* pTemplate, NBioHandle* pAud
   if (event == Event::Unplugged) return deviceWasLost;
   if (option.mayGoOn(nullptr, option.pMayGoOnParam) == nbioStop) return nbioCanceled;
   if (event == Event::TimedOut) return nbioTimeout;
+  scanner.Enter("gives handles");
   *pTemplate = print;
   *pAudit = audit;
   return option.finished(nullptr, option.pFinishedParam);
