@@ -4,6 +4,15 @@
 //   K_TRY(ANTemplateCreateFromMemory(hBuffer, ANValidationLevel::Minimal, ANEncodingType::Traditional, 0,
 //                                    nullptr, transaction.Out()));
 //   K_TRY(KObjectSaveToMemoryN(transaction, 0, buffer.Out()));    the same bytes
+//
+// A new one begins with its Type-1 record, and knows of the others as they are added:
+//
+//   K_TRY(ANTemplateCreateEx(an50, ANValidationLevel::Standard, 0, transaction.Out()));
+//   K_TRY(ANRecordTypeGetType1(type.Out()));
+//   K_TRY(ANRecordCreate(type, an50, -1, ANValidationLevel::Standard, false, 0, record.Out()));
+//   K_TRY(ANType1RecordSetTransactionType(static_cast<HANType1Record>(&*record), "CRM")); ...
+//   K_TRY(ANRecordEndUpdate(record));
+//   K_TRY(ANTemplateAddRecord(transaction, record));
 
 #pragma once
 

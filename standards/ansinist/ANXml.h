@@ -37,7 +37,7 @@ struct ANXmlItem {
   KInt32 place = 0;              // of two for one place, the first is written that can say the text
   const KAChar* type = nullptr;  // of the element within that holds the text: "nc:IdentificationID"
   const ANXmlForm* form = nullptr;
-  const KWChar* misplaced = nullptr;  // what is said when the field isn't there yet
+  const KWChar* misplaced = nullptr;  // what is said before the field is there, or of another in its place
   bool isList = false;                // "A|B" is two elements of the type
 };
 struct ANXmlItems {

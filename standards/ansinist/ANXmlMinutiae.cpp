@@ -91,7 +91,9 @@ void SplitPattern(ANXmlTexts& texts) {
   const bool isStandard = KXmlAreAlike(texts[0], "T");
   if (texts.size() == 2) texts.insert(texts.begin() + (isStandard ? 2 : 1), "");
 }
-void JoinPattern(ANXmlTexts& texts) { texts = {texts[0], texts[1] + texts[2]}; }
+void JoinPattern(ANXmlTexts& texts) {
+  if (texts[1].empty() || texts[2].empty()) texts = {texts[0], texts[1] + texts[2]};
+}
 constexpr ANXmlItem patternItems[] = {
     {"itl:FingerPatternCodeSourceCode", 0}, {"biom:FingerPatternCode", 1}, {"biom:FingerPatternText", 2}};
 constexpr ANXmlItems pattern{patternItems, 3, 3, nullptr, {}, SplitPattern, JoinPattern};

@@ -197,7 +197,6 @@ KResult Reader::ReadItem(const Match& match, KXmlElement element, Place& place) 
   const ANXmlItems& items = row->Items();
   HANField hField = hRecord->Find(row->field);
   const KInt32 present = hField ? hField->subFields.count : 0;
-  if (!hField && item->misplaced) K_TRY(Report(item->misplaced, element, row->field, bctConsistency));
   const KInt32 first =
       place.firstSubFields.try_emplace(row->field, place.isRepeated ? present : 0).first->second;
   const KInt32 index = first + place.counts[{row, item->place}]++;
@@ -205,6 +204,7 @@ KResult Reader::ReadItem(const Match& match, KXmlElement element, Place& place) 
   bool isRead;
   K_TRY(ReadText(*row, items.items, *item, element, &text, &isRead));
   if (text.empty() && !hField) return 0;
+  if (!hField && item->misplaced) K_TRY(Report(item->misplaced, element, row->field, bctConsistency));
   for (KInt32 i = present; i <= index; i++)
     K_TRY(AddSubField(row->field, ANXmlTexts(KSizeType(items.count))));
   hField = hRecord->Find(row->field);
@@ -276,8 +276,9 @@ KResult Reader::ReadGroup(const ANXmlRow& row, KXmlElement element, ANXmlTexts* 
     if (child && child.IsNamed(item.element))
       K_TRY(ReadText(row, {&item, 1}, item, child, &text, &isRead));
     else
-      K_TRY(Report(child ? u"{S} element's name is not as expected in boundary element"
-                         : u"Vertex element has invalid coordinate elements count",
+      K_TRY(Report(!child           ? u"Vertex element has invalid coordinate elements count"
+                   : item.misplaced ? item.misplaced
+                                    : u"Element's name for item is not as expected",
                    child ? child : element, row.field));
     pTexts->push_back(text);
     if (child && items.group) child = child.Next();

@@ -139,7 +139,10 @@ inline constexpr ANXmlItem conditionItems[] = {{"biom:SubjectExistentialStatusCo
                                                {"biom:SubjectBodyStatusCode", 1},
                                                {"biom:SubjectBodyClassCode", 2}};
 inline constexpr ANXmlItems condition{conditionItems, 3, 1};
-inline constexpr ANXmlItem vertexItems[] = {{"biom:PositionHorizontalCoordinateValue"},
-                                            {"biom:PositionVerticalCoordinateValue"}};
+inline constexpr ANXmlItem vertexItems[] = {
+    {"biom:PositionHorizontalCoordinateValue", 0, nullptr, nullptr,
+     u"Horizontal coordinate element's name is not as expected in boundary element"},
+    {"biom:PositionVerticalCoordinateValue", 0, nullptr, nullptr,
+     u"Vertical coordinate element's name is not as expected in boundary element"}};
 
 }  // namespace anxml

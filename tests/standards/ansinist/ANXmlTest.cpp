@@ -340,6 +340,12 @@ TEST(ANXmlTest, TransactionsAreReadAndTold) {
        "biom:FingerprintImageStitchedIndicator"},
       {Document("<biom:FingerprintImageNISTQuality><a/></biom:FingerprintImageNISTQuality>"),
        "-29 Element's name for item is not as expected", "a"},
+      {Document("<biom:FingerprintImageSegmentPositionPolygon><biom:FingerPositionCode>1"
+                "</biom:FingerPositionCode><biom:PositionPolygonVertexQuantity>1"
+                "</biom:PositionPolygonVertexQuantity><biom:PositionPolygonVertex><a/>"
+                "<biom:PositionVerticalCoordinateValue>1</biom:PositionVerticalCoordinateValue>"
+                "</biom:PositionPolygonVertex></biom:FingerprintImageSegmentPositionPolygon>"),
+       "-29 Horizontal coordinate element's name is not as expected in boundary element", "a"},
       {Document("<biom:ImageCaptureDetail><biom:CaptureDate><nc:Date>2024-02-30</nc:Date></biom:CaptureDate>"
                 "</biom:ImageCaptureDetail>"),
        "-29 Date has invalid value", "biom:CaptureDate"},
