@@ -262,6 +262,18 @@ KResult ANTemplateGetMaxIdc(HANTemplate hTemplate, KInt32* pValue) {
   return 0;
 }
 
+static KResult CompleteIdc(HANTemplate hTemplate, HANRecord hRecord) {
+  KInt32 idc;
+  K_TRY(ANRecordGetIdc(hRecord, &idc));
+  if (idc < 0) {
+    K_TRY(ANTemplateGetMaxIdc(hTemplate, &idc));
+    return ANRecordSetIdc(hRecord, idc + 1);
+  }
+  if (!(hRecord->flags & AN_TWO_DIGIT_IDC)) return 0;
+  KRef<KString> text;
+  K_TRY(ANRecordFormatIdc(hRecord, idc, text.Out()));
+  return ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text);
+}
 KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean updateCnt,
                             KBoolean inheritFlags, KInt32* pIndex) {
   K_NOT_NULL(hTemplate);
@@ -273,12 +285,7 @@ KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean u
   if (inheritFlags) hRecord->flags |= hTemplate->flags & keptFlags;
   auto& records = hTemplate->records;
   const KInt32 index = records.count;
-  KInt32 idc;
-  K_TRY(ANRecordGetIdc(hRecord, &idc));
-  if (index > 0 && idc < 0) {
-    K_TRY(ANTemplateGetMaxIdc(hTemplate, &idc));
-    K_TRY(ANRecordSetIdc(hRecord, idc + 1));
-  }
+  if (index > 0) K_TRY(CompleteIdc(hTemplate, hRecord));
   K_TRY(KListEnsureFree(&records, 1));
   if (updateCnt && index > 0) K_TRY(ANContentAdd(records[0], hRecord));
   K_TRY(records.Join(hTemplate, index, hRecord));

@@ -161,6 +161,16 @@ TEST(ANTemplateTest, KeepsItsContentsInStep) {
   EXPECT_EQ(Content(transaction), "1 0 ");
 }
 
+TEST(ANTemplateTest, WritesIdcsWithTwoDigitsWhereItShall) {
+  KRef<ANTemplate> transaction;
+  K_OK(ANTemplateCreateEx(an40, ANValidationLevel::Minimal, AN_TWO_DIGIT_IDC, transaction.Out()));
+  K_OK(ANTemplateAddRecord(transaction, Record(1, an40)));
+  K_OK(ANTemplateAddRecord(transaction, Record(2, an40, 4)));
+  K_OK(ANTemplateAddRecord(transaction, Record(2, an40)));
+  EXPECT_EQ(Content(transaction), "1 2 2 04 2 05 ");
+  EXPECT_EQ(ANTestText(transaction->records[1], 2), "04");
+}
+
 TEST(ANTemplateTest, ChangesTheVersionOfAllRecords) {
   KRef<ANTemplate> transaction, again;
   K_OK(ANTestRead(Transaction(), 0, transaction.Out()));
