@@ -6,6 +6,7 @@
 #include "biometrics/faces/KLAttributeEstimation.h"
 #include "biometrics/faces/KLFaceDetector.h"
 #include "biometrics/faces/KLFaceVerification.h"
+#include "biometrics/faces/KLImagePart.h"
 #include "core/object/KArray.h"
 #include "core/services/tasks/KTaskProcessor.h"
 #include "media/image/KImageRotateFlip.h"
@@ -23,10 +24,6 @@ K_DECLARE_TYPE(KLFaceDetection);
 K_OBJECT_TYPE(KLFaceDetection, KObject)
 
 namespace {
-
-KInt32 UprightTurnsOf(const KImage& image) {
-  return KInt32(KImageRotateFlipTypeGetRotation(KImageRotateFlipTypeNormalize(image.info->transform)));
-}
 
 // How far an image has been turned from where it stands upright, when it is turned by `quarterTurns` now.
 KInt32 TurnsFromUpright(KInt32 quarterTurns, KInt32 uprightTurns) {
@@ -138,7 +135,7 @@ KResult KleCreateDetectionTask(HKImage hImage, const KLDetectionParams* pParams,
   K_TRY(KCreate(detection.Out()));
   K_TRY(KImagesConvert(hImage, kpfRgb8U, nullptr, nullptr, detection->image.Out()));
   detection->params = *pParams;
-  detection->uprightTurns = UprightTurnsOf(*hImage);
+  detection->uprightTurns = KLUprightTurns(hImage->info->transform);
   return KTaskCreateFor<KLFaceDetection>(KleDetectionTaskCallback, detection, phTask);
 }
 
@@ -178,7 +175,8 @@ KResult KleVerifyFaceRect(HKImage hImage, const KLDetectionParams* pParams, cons
   KListOf<KDetectedFace> faces;
   K_TRY(KImagesConvert(hImage, kpfRgb8U, nullptr, nullptr, image.Out()));
   K_TRY(faces.Add(face));
-  K_TRY(KleVerifyDetectedFaces(image, pParams, TurnsFromUpright(0, UprightTurnsOf(*hImage)), &faces));
+  K_TRY(KleVerifyDetectedFaces(image, pParams, TurnsFromUpright(0, KLUprightTurns(hImage->info->transform)),
+                               &faces));
   *pIsFace = faces.count > 0;
   if (faces.count > 0) *pVerified = faces[0];
   return 0;

@@ -1,5 +1,6 @@
 #include "biometrics/faces/KleCrop.h"
 
+#include "biometrics/faces/KleColors.h"
 #include "media/image/KImageCopy.h"
 #include "media/image/KImageRotateScale.h"
 
@@ -17,11 +18,19 @@ KResult KleCropRotatedColor(HKImage hImage, KDouble centerX, KDouble centerY, KD
                             KDouble halfWidth, KDouble halfHeight, KBoolean extrapolate, KUInt32 fillColor,
                             KUInt32 width, KUInt32 height, KSizeType stride, HKImage* phResultImage) {
   K_NOT_NULL(phResultImage);
-  KPixelFormat planes;
+  KRef<KImage> planes;
+  K_TRY(KleCropRotatedPlanes(hImage, centerX, centerY, angle, halfWidth, halfHeight, extrapolate, fillColor,
+                             width, height, planes.Out()));
+  return KImageCreateFromImage(kpfRgb8U, stride, planes, 0, phResultImage);
+}
+
+KResult KleCropRotatedPlanes(HKImage hImage, KDouble centerX, KDouble centerY, KDouble angle,
+                             KDouble halfWidth, KDouble halfHeight, KBoolean extrapolate, KUInt32 fillColor,
+                             KUInt32 width, KUInt32 height, HKImage* phResultImage) {
+  K_NOT_NULL(phResultImage);
   KRef<KImage> source, result;
-  K_TRY(KPixelFormatGetSeparatedFormat(kpfRgb8U, &planes));
-  K_TRY(KImageCreateFromImage(planes, 0, hImage, 0, source.Out()));
-  K_TRY(KImageCreate(planes, width, height, 0, 0, result.Out()));
+  K_TRY(KImageCreateFromImage(kpfRgb8UPlanes, 0, hImage, 0, source.Out()));
+  K_TRY(KImageCreate(kpfRgb8UPlanes, width, height, 0, 0, result.Out()));
   for (KInt32 plane = 0; plane < source->planeCount; plane++) {
     KRef<KImage> from, to;
     K_TRY(ViewPlane(source, plane, from.Out()));
@@ -29,5 +38,6 @@ KResult KleCropRotatedColor(HKImage hImage, KDouble centerX, KDouble centerY, KD
     const KInt32 background = extrapolate ? -1 : KInt32(fillColor >> 8 * plane & 0xFF);
     K_TRY(KImageRotateScaleInto(from, to, centerX, centerY, angle, halfWidth, halfHeight, background));
   }
-  return KImageCreateFromImage(kpfRgb8U, stride, result, 0, phResultImage);
+  *phResultImage = result.Detach();
+  return 0;
 }

@@ -1,4 +1,4 @@
-// Turned parts of colour images, as the networks for faces want them.
+// Turned parts of colour images, as the networks for faces and documents want them.
 
 #pragma once
 
@@ -9,3 +9,8 @@
 KResult KleCropRotatedColor(HKImage hImage, KDouble centerX, KDouble centerY, KDouble angle,
                             KDouble halfWidth, KDouble halfHeight, KBoolean extrapolate, KUInt32 fillColor,
                             KUInt32 width, KUInt32 height, KSizeType stride, HKImage* phResultImage);
+
+// The same with a plane for each of the three colours.
+KResult KleCropRotatedPlanes(HKImage hImage, KDouble centerX, KDouble centerY, KDouble angle,
+                             KDouble halfWidth, KDouble halfHeight, KBoolean extrapolate, KUInt32 fillColor,
+                             KUInt32 width, KUInt32 height, HKImage* phResultImage);

@@ -7,32 +7,15 @@
 #include "biometrics/faces/KLTrackingParams.h"
 #include "examples/heads/KDrawnHead.h"
 #include "media/image/KImageCopy.h"
+#include "tests/biometrics/faces/EyePointModel.h"
 #include "tests/biometrics/faces/KLTestDetection.h"
 #include "tests/biometrics/faces/KLTestPerson.h"
-#include "tests/biometrics/model/ShapeModels.h"
 
 namespace {
 
 constexpr KInt32 pointCount = FpHead::pointCount;
 
 // ---- The models ----
-
-// Moves the pupil by a share for each column that is as dark as one.
-std::string EyeModel() {
-  constexpr KSingle pupilWidth = 14.5f;  // columns; drawn pupils move farther than real ones
-  constexpr KInt16 darkness = 110;       // against the skin
-  ShapeModelWriter model{.meanShape = {0.333f, 0.5f, 0.667f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.4f, 0.6f},
-                         .features = {{0.5f, 0.05f}},
-                         .stages = {{}}};
-  for (KInt32 column = 34; column < 66; column++) {
-    std::vector<KSingle> move(model.meanShape.size());
-    const std::vector<KSingle> none = move;
-    move[1] = (KSingle(column) + 0.5f - 50) / 100 / pupilWidth;
-    model.stages[0].push_back({{{0, KUInt16(model.features.size()), darkness}}, {move, none}});
-    model.features.push_back({(KSingle(column) + 0.5f) / 100, 0.5f});
-  }
-  return model.Write();
-}
 
 // Closed eyes are skin, with a line of lashes, where the iris would be.
 NetWriter BlinkNet() {
@@ -57,7 +40,7 @@ NetWriter PassiveNet() {
 
 struct Models : KFTestModels {
   Models() {
-    Add("faces/detect-segments/liveness/eye", 0x100, EyeModel());
+    Add("faces/detect-segments/liveness/eye", 0x100, EyePointModel());
     Add("faces/detect-segments/blink", 0x300, BlinkNet());
     Add("faces/detect-segments/liveness/passive", 0x100, PassiveNet());
   }

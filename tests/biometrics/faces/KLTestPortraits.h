@@ -1,0 +1,78 @@
+// Drawn portraits with all that is known of the face, and models for what an ICAO check asks of them.
+
+#pragma once
+
+#include <cstring>
+
+#include "biometrics/samples/KLAttributes.h"
+#include "examples/heads/KDrawnHead.h"
+#include "tests/biometrics/faces/EyePointModel.h"
+#include "tests/biometrics/fingers/enrolment/KFTestModels.h"
+
+// What the network for traits says of somebody who does nothing.
+inline const std::vector<KSingle> kltNoTraits = {-3, 0, 5, -8, -8, -8, -3, 8, 0};
+
+inline std::string KLTestMask(KInt32 width, KInt32 height) {  // that says nothing
+  const KInt32 header[] = {2, height, width, 0};
+  std::string mask(sizeof header + KSizeType(width * height) * sizeof(KSingle), 0);
+  std::memcpy(mask.data(), header, sizeof header);
+  return mask;
+}
+
+struct KLTestPortraitModels : KFTestModels {
+  explicit KLTestPortraitModels(const std::vector<KSingle>& traits = kltNoTraits, KInt32 modelCount = 6) {
+    while (count < modelCount) AddNext(traits);
+  }
+
+  // In the order in which a check asks for them.
+  void AddNext(const std::vector<KSingle>& traits = kltNoTraits) {
+    switch (count++) {
+      case 0:
+        return Add("faces/detect-segments/attributes", 0x300,
+                   NetThatSays({1, 3, 160, 128}, {1, KInt32(traits.size())}, traits));
+      case 1:
+        return Add("faces/create-template/quality", 0x200,
+                   NetThatSays({1, 3, 96, 96}, {1, 6}, {0, 0, 0, 0, 0, 0}));
+      case 2:
+        return Add("faces/create-template/medium", 0x600,
+                   NetThatSays({1, 3, 112, 112}, {1, 512}, std::vector<KSingle>(512, 1)));
+      case 3:
+        return Add("faces/detect-segments/background-uniformity", 0,
+                   NetThatSays({1, 4, 160, 120}, {1, 1}, {0.9f}));
+      case 4:
+        return Add("faces/detect-segments/background-uniformity-mask", 0, KLTestMask(120, 160));
+      case 5:
+        return Add("faces/detect-segments/liveness/eye", 0x100, EyePointModel());
+    }
+  }
+
+ private:
+  KInt32 count = 0;
+};
+
+inline KRef<KLAttributes> KLTestPortraitOf(const KHeadPicture& picture) {
+  KDrawnHead head;
+  KRef<KLAttributes> face;
+  EXPECT_GE(KDrawHead(picture, &head), 0);
+  EXPECT_GE(KLAttributesCreate(face.Out()), 0);
+  EXPECT_GE(KLAttributesSetOriginalImage(face, head.image, nullptr), 0);
+  const auto pointAt = [&](KUInt16 code, std::initializer_list<KSizeType> indexes) {
+    double x = 0, y = 0;
+    for (const KSizeType i : indexes) {
+      x += head.points[i].x / double(indexes.size());
+      y += head.points[i].y / double(indexes.size());
+    }
+    return KLFeaturePoint{code, KLFeaturePointCoordinate(x), KLFeaturePointCoordinate(y), 100};
+  };
+  for (KUInt16 i = 0; i < FpHead::pointCount; i++)
+    EXPECT_GE(face->featurePoints.Add(pointAt(KUInt16(1024 + i), {i})), 0);
+  face->rightEyeCenter = pointAt(450, {36, 39});
+  face->leftEyeCenter = pointAt(449, {42, 45});
+  face->bothEyesCenter = pointAt(1092, {36, 39, 42, 45});
+  face->noseTip = pointAt(403, {30});
+  face->mouthCenter = pointAt(615, {48, 54});
+  face->yaw = KSingle(picture.yaw);
+  face->pitch = KSingle(picture.pitch);
+  face->roll = KSingle(picture.roll);
+  return face;
+}
