@@ -171,7 +171,7 @@ constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")
 #define RECORD u"fingerprint/palmprint image ASCII-binary record"
 #define NOT_VALID(name)                                                             \
   u"Can not change version of the fingerprint/palmprint image ASCII-binary record " \
-  u"because " name u" is not valid in the specified version"
+  u"because " name u" in the specified version"
 
 }  // namespace
 
@@ -210,7 +210,7 @@ constexpr ANLayout anImpressionType{
     .frame = u"IMP field {S} " RECORD,
     .badCount = u"has an invalid format in",
     .refusal = {keArgumentEnum, u"Impression type (IMP) value is invalid", nullptr},
-    .notValidInVersion = NOT_VALID(u"IMP field value"),
+    .notValidInVersion = NOT_VALID(u"IMP field value is not valid"),
     .sinceOf = ANSinceOf<SinceOfImpression>,
     .notFound = u"No Impression type (IMP) field in " RECORD,
 };
@@ -220,7 +220,7 @@ constexpr ANLayout anPositions{
     .frame = u"Subfield of FGP field {S} " RECORD,
     .badCount = u"has an invalid format in",
     .refusal = {keArgumentEnum, u"value is an invalid enum value", u"value"},
-    .notValidInVersion = NOT_VALID(u"a FGP subfield value"),
+    .notValidInVersion = NOT_VALID(u"a FGP subfield value is not valid"),
     .sinceOf = ANSinceOf<SinceOfPosition>,
     .limit = ANAtMost<6>,
     .tooMany = u"FGP field has more than maximal allowed number of subfields in " RECORD,
@@ -251,7 +251,7 @@ constexpr ANLayout anAmputations{
     .frame = u"Subfield of AMP field has {S} fingerprint/palmprint ASCII-binary record",
     .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
-    .notValidInVersion = NOT_VALID(u"Amputated or bandaged (AMP) subfield's value"),
+    .notValidInVersion = NOT_VALID(u"Amputated or bandaged (AMP) subfield's value is invalid"),
     .limit =
         [](const ANContext& context) { return context.version < an50 ? 4
                                               : context.Type() == 14 ? 5
@@ -266,7 +266,7 @@ constexpr ANLayout anSegments{
     .frame = u"Subfield of SEG field has {S} " RECORD,
     .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
-    .notValidInVersion = NOT_VALID(u"Finger segment position (SEG) subfield's value"),
+    .notValidInVersion = NOT_VALID(u"Finger segment position (SEG) subfield's value is invalid"),
     .limit =
         [](const ANContext& context) {
           return context.version < an50 ? K_INT_MAX : context.Type() == 14 ? 5 : 17;
@@ -405,15 +405,19 @@ KResult ANFPImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
   K_TRY(ANImageAsciiBinaryRecord::CheckConsistency(check));
   K_TRY(CheckPositions(check, *this));
   if (version < an40 || recordType->number == 15) return 0;
-  const bool isMajorCase = IsMajorCase();
-  if (isMajorCase != !!Find(14))
-    K_TRY(check.Report(
-        14, -1,
-        isMajorCase ? u"PD field not found in major case " RECORD : u"PD field in non-major case " RECORD,
-        bctConsistency));
-  return isMajorCase || !Find(15)
-             ? KResult(0)
-             : check.Report(15, -1, u"PPC field in non-major case " RECORD, bctConsistency);
+  const auto report = [&check](KInt32 field, const KWChar* whenRead, const KWChar* whenAsked) {
+    return check.isReading ? check.Report(field, -1, whenRead, bctConsistency)
+                           : check.Report(field, -1, whenAsked, bctConsistency, keInvalidOperation);
+  };
+  if (IsMajorCase())
+    return Find(14) ? KResult(0)
+                    : report(14, u"PD field not found in major case " RECORD,
+                             u"No PD field in a major case " RECORD);
+  if (Find(14))
+    K_TRY(report(14, u"PD field in non-major case " RECORD, u"PD field in a non-major case " RECORD));
+  return Find(15)
+             ? report(15, u"PPC field in non-major case " RECORD, u"PPC field in a non-major case " RECORD)
+             : KResult(0);
 }
 
 // A picture can be missing because it stands in a file of its own, or because there is nothing to show.

@@ -65,9 +65,12 @@ const KWChar* FaultOfMethod(const Method& value) {
     return u"Resolution method(REM) field MUST contain values for second through the seventh items for "
            u"specified "
            u"means of determining resolution";
-  return count == 0 || count == 6 ? nullptr
-                                  : u"Resolution method(REM) field must contain values for second through "
-                                    u"the seventh items or none";
+  if (count == 0 || count == 6) return nullptr;
+  return value.resolutionDetermination == Ruler
+             ? u"Resolution method(REM) field must contain values for second through the seventh items for "
+               u"specified means of determining resolution"
+             : u"Resolution method(REM) field must contain values for second through the seventh items or "
+               u"none";
 }
 #define REM(fault) u"Resolution method (REM) field has invalid " fault
 template <KInt32 Method::*field, auto suits>

@@ -26,22 +26,23 @@ bool IsText(const Text& value) { return KStringViewW(value).size() <= 200; }
 const KWChar* FaultOfSource(const Source& value) {
   const KInt32 type = KInt32(value.acquisitionSourceType);
   if ((type == 9 || type == 13) && KStringIsNullOrEmpty(value.analogToDigital))
-    return u"invalid A2D item's value, when acquisition source type is analog stored in digital format";
+    return u"invalid A2D item's value, when acquisition source type is analog stored in digital format in a";
   if ((type == 23 || type == 24) && KStringIsNullOrEmpty(value.radioTransmissionFormat))
-    return u"invalid AQT item's value, when acquisition source type is 23 or 24";
+    return u"invalid AQT item's value, when acquisition source type is 23 or 24 in a";
   return nullptr;
 }
 constexpr ANItem sourceItems[] = {
-    ANItemOf<ANNumber, &Source::acquisitionSourceType, IsType>(u"invalid type format", u"invalid type value"),
-    ANItemOf<ANPlainText, &Source::analogToDigital, IsText>(u"invalid A2D item's value"),
-    ANItemOf<ANPlainText, &Source::radioTransmissionFormat, IsText>(u"invalid AQT item's value"),
-    ANItemOf<ANPlainText, &Source::specialCharacteristics, IsText>(u"invalid AQSC item's value"),
+    ANItemOf<ANNumber, &Source::acquisitionSourceType, IsType>(u"invalid type format in a",
+                                                               u"invalid type value in a"),
+    ANItemOf<ANPlainText, &Source::analogToDigital, IsText>(u"invalid A2D item's value in a"),
+    ANItemOf<ANPlainText, &Source::radioTransmissionFormat, IsText>(u"invalid AQT item's value in a"),
+    ANItemOf<ANPlainText, &Source::specialCharacteristics, IsText>(u"invalid AQSC item's value in a"),
 };
 constexpr ANLayout sources{
     .items = sourceItems,
     .value = &KValueOperationsOf<Source>,
-    .frame = u"Subfield of Acquisition source (CAR) field has {S} in a Type-20 record",
-    .badCount = u"an invalid format",
+    .frame = u"Subfield of Acquisition source (CAR) field has {S} Type-20 record",
+    .badCount = u"an invalid format in",
     .errorCode = keArgumentFormat,
     .faultOf = ANFaultOf<FaultOfSource>,
     .limit = ANAtMost<9>,

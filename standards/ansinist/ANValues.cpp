@@ -273,9 +273,9 @@ KResult ANGroups::Clear() {
 // ---- One value or none ----
 
 KResult ANGetText(HANRecord hRecord, const ANLayout& layout, HKString* phValue) {
-  K_NOT_NULL(phValue);
   KRef<KString> value;
   K_TRY(ANGetValue(hRecord, layout, {}, &value));
+  K_NOT_NULL(phValue);
   *phValue = value.Detach();
   return 0;
 }

@@ -104,8 +104,8 @@ TEST(ANFPImageAsciiBinaryRecordTest, RulesOfTypesAndVersions) {
        "4",
        "1",
        {19, "RULER//////0/"},
-       "-13 Resolution method(REM) field must contain values for second through the seventh items or none in "
-       "Type-13 record"},
+       "-13 Resolution method(REM) field must contain values for second through the seventh items for "
+       "specified means of determining resolution in Type-13 record"},
       {13, "0501", "4", "1", {19, "EST-HUMAN///////eyes"}, nullptr},
       {14, "0400", "0", "13", {22, "11/1"}, nullptr},
       {14,
