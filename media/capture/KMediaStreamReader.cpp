@@ -18,12 +18,6 @@ KResult CheckIsWanted(const KMediaStreamReader::Track& track) {
                       : KErrorReportW(keInvalidOperation, u"Video or audio stream index is not set");
 }
 
-KRef<KMediaFormat> SetFormat(KMediaStreamReader& reader, KMediaStreamReader::Track& track,
-                             KRef<KMediaFormat> format) {
-  const std::lock_guard guard(reader.lock);
-  return std::exchange(track.format, std::move(format));
-}
-
 void StopReads(KMediaStreamReader& reader, HKError hFailure) {  // on whatever thread: the player ends later
   {
     const std::lock_guard guard(reader.lock);
@@ -56,14 +50,13 @@ KResult OpenTrack(KMediaStreamReader& reader, KMediaStreamReader::Track& track) 
   std::unique_ptr<KMediaStream> stream;
   K_TRY(SourceOf(reader).OpenStream(track.mediaType, &stream));
   if (!stream || stream->format->mediaType != track.mediaType) return reader.ReportMissing(track.mediaType);
-  const bool isDevice = !stream->formats.empty();
   KInt32 index = 0;
-  if (track.format && isDevice) {
-    K_TRY(reader.FindFormat(stream->formats, track.format, &index));
+  if (track.chosen) {
+    K_TRY(reader.FindFormat(stream->formats, track.chosen, &index));
     K_TRY(stream->Choose(index));
   }
   const std::lock_guard guard(reader.lock);
-  track.formats = isDevice ? stream->formats : std::vector{stream->format};
+  track.formats = stream->formats.empty() ? std::vector{stream->format} : stream->formats;
   track.format = track.formats[KSizeType(index)];
   reader.length = std::max(reader.length, stream->length);
   reader.player->Add(std::move(stream), &track.sink);
@@ -174,9 +167,9 @@ KResult KMediaStreamReader::ChangeFormat(Track& track, HKMediaFormat hMediaForma
   K_TRY(FindFormat(track.formats, hMediaFormat, &index));
   const bool wasRunning = IsRunning();
   player.reset();
-  const KRef<KMediaFormat> former = SetFormat(*this, track, track.formats[KSizeType(index)]);
+  const KRef<KMediaFormat> former = std::exchange(track.chosen, track.formats[KSizeType(index)]);
   const KResult result = ShutOnFailure(*this, wasRunning ? StartPlaying(*this) : Open(*this));
-  if (result < 0) SetFormat(*this, track, former);
+  if (result < 0) track.chosen = former;
   return result;
 }
 

@@ -29,6 +29,7 @@ struct KMediaStreamReader : KMediaReader {
   struct Track {
     KMediaType mediaType;
     KMediaSink sink = {};
+    KRef<KMediaFormat> chosen = nullptr;  // by the program; under control
     std::vector<KRef<KMediaFormat>> formats = {};
     KRef<KMediaFormat> format = nullptr;  // the current one; NULL: the track isn't wanted
     bool hasEnded = false;                // and was read to its end
@@ -53,7 +54,7 @@ struct KMediaStreamReader : KMediaReader {
                              KInt32* pIndex) = 0;  // of a device
   virtual KTimeSpan TakeStartPosition() { return seekPosition; }
 
-  // For derived readers. The first three are called under control; when they fail, nothing runs.
+  // For derived readers, the first three under control.
   KResult Play();
   KResult Seek(KTimeSpan value);
   KResult ChangeFormat(Track& track, HKMediaFormat hMediaFormat);  // of what isn't a file

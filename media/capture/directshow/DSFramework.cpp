@@ -30,11 +30,11 @@ KResult DSFramework::GetSources(KMediaType mediaType, KUInt32, HKMediaSource** p
 }
 
 KResult DSFramework::CreateFileSource(HKString hFileName, KUInt32, HKMediaSource* phSource) {
-  return DSUrlSourceCreate(hFileName, true, KMediaType::None, phSource);
+  return DSUrlSourceCreate(hFileName, true, phSource);
 }
 
 KResult DSFramework::CreateUrlSource(HKString hUrl, KUInt32, HKMediaSource* phSource) {
-  return DSUrlSourceCreate(hUrl, false, KMediaType::None, phSource);
+  return DSUrlSourceCreate(hUrl, false, phSource);
 }
 
 KResult DSFramework::CreateReader(HKMediaSource hSource, KMediaType mediaType, KUInt32 flags,
@@ -50,7 +50,7 @@ KResult DSDeviceSourceCreate(const KText& id, const KText& displayName, KMediaTy
                                                   displayName);
 }
 
-KResult DSUrlSourceCreate(const KText& name, KBoolean isFile, KMediaType, HKMediaSource* phSource) {
+KResult DSUrlSourceCreate(const KText& name, KBoolean isFile, HKMediaSource* phSource) {
   return KMediaStreamSourceCreate<DSUrlSource>(isFile ? KMediaSourceInitFile : KMediaSourceInitUrl, phSource,
                                                name);
 }

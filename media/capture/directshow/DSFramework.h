@@ -1,5 +1,4 @@
-// Finds cameras and microphones, and opens them, files and addresses of cameras in the network, in the way of
-// an older media stack.
+// Finds and opens what MFFramework does, in the way of the media stack that was there before.
 
 #pragma once
 
@@ -30,4 +29,4 @@ K_DECLARE_TYPE(DSUrlSource);
 
 KResult DSDeviceSourceCreate(const KText& id, const KText& displayName, KMediaType mediaTypes,
                              HKMediaSource* phSource);
-KResult DSUrlSourceCreate(const KText& name, KBoolean isFile, KMediaType mediaTypes, HKMediaSource* phSource);
+KResult DSUrlSourceCreate(const KText& name, KBoolean isFile, HKMediaSource* phSource);

@@ -1,7 +1,10 @@
 #include "media/capture/KVideoFormat.h"
+#include "media/capture/directshow/DSFramework.h"
 #include "media/capture/directshow/DSRtspSourceFilter.h"
+#include "media/capture/mediafoundation/MFFramework.h"
 #include "media/capture/mediafoundation/MFRtspMediaSource.h"
 #include "media/capture/rtsp/KLiveMedia.h"
+#include "media/image/KImage.h"
 #include "tests/media/capture/Films.h"
 
 // In place of a camera: the pictures of a file, each a frame.
@@ -98,4 +101,29 @@ TEST(NetworkCameraTest, GivesThePicturesOfACamera) {
           MFRtspMediaSourceCreate(u"rtsp://camera", &stream));
   frames.assign(1000, "");
   K_FAILS("-1 Failed to preroll data", DSRtspSourceFilterCreate(u"rtsp://camera", &stream));
+}
+
+TEST(NetworkCameraTest, IsReadAgainAfterItsPicturesHaveChanged) {
+  const Films films;
+  codecName = "JPEG";
+  for (const auto create : {DSFrameworkCreate, MFFrameworkCreate}) {
+    KRef<KMediaFramework> framework;
+    KRef<KMediaSource> source;
+    KRef<KMediaReader> reader;
+    K_OK(create(framework.Out()));
+    K_OK(KMediaFrameworkCreateUrlSource(framework, u"rtsp://camera", 0, source.Out()));
+    for (const KUInt32 width : {640, 320}) {
+      probedWidth = width;
+      Serve(films.Make("film", "-f lavfi -i testsrc2=size=" + std::to_string(width) +
+                                   "x48:rate=25:duration=1 -c:v mjpeg -f mjpeg"),
+            "\xFF\xD8\xFF");
+      if (!reader) K_OK(KMediaFrameworkCreateReader(framework, source, KMediaType::Video, 0, reader.Out()));
+      K_OK(KMediaReaderStart(reader));
+      KRef<KImage> image;
+      K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+      ASSERT_TRUE(image);
+      EXPECT_EQ(image->width, width);
+      K_OK(KMediaReaderStop(reader));
+    }
+  }
 }
