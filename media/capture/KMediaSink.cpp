@@ -95,6 +95,11 @@ bool KMediaSink::Put(KMediaSample sample, HKMediaFormat hFormat) {
   return true;
 }
 
+void KMediaSink::AwaitSample(std::chrono::milliseconds timeOut) {
+  std::unique_lock guard(lock);
+  changed.wait_for(guard, timeOut, [&] { return state == State::Ended || !entries.empty(); });
+}
+
 bool KMediaSink::Take(Entry* pEntry) {
   std::unique_lock guard(lock);
   for (;;) {

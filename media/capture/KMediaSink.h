@@ -21,7 +21,8 @@ class KMediaSink {
   void End();                                            // readers get what is there, then nothing
   void Flush();
 
-  void Stop();  // readers get nothing from here on
+  void Stop();                                          // readers get nothing from here on
+  void AwaitSample(std::chrono::milliseconds timeOut);  // until there is one, or the end
   KResult Read(KTimeSpan* pTimeStamp, KTimeSpan* pDuration, HKObject* phSample);  // NULL: there are no more
 
  private:

@@ -31,7 +31,7 @@ void StopReads(KMediaStreamReader& reader, HKError hFailure) {  // on whatever t
 void OnPlayerEnd(KMediaStreamReader& reader, KResult result) {
   if (result >= 0) return;  // each reader comes to the end of its own stream
   KRef<KError> failure;
-  (void)KErrorGetForCode(result, failure.Out());
+  (void)KErrorGetForCode(reader.ReportFailure(result), failure.Out());
   StopReads(reader, failure);
 }
 
@@ -116,8 +116,8 @@ KResult Read(KMediaStreamReader& reader, KMediaStreamReader::Track& track, KTime
   }
   KRef<KObject> sample;
   K_TRY(track.sink.Read(pTimeStamp, pDuration, sample.Out()));
+  K_TRY(reader.TakeFailure());
   const std::lock_guard guard(reader.lock);
-  if (const KRef<KError> failure = std::exchange(reader.failure, nullptr)) return KErrorThrow(failure);
   if (sample) {
     reader.position = *pTimeStamp;
   } else if (run == reader.run) {
@@ -150,6 +150,12 @@ bool KMediaStreamReader::IsDevice() const { return !KStringIsNullOrEmpty(SourceO
 bool KMediaStreamReader::IsRunning() {
   const std::lock_guard guard(lock);
   return state == KMediaState::Running;
+}
+
+KResult KMediaStreamReader::TakeFailure() {
+  const std::lock_guard guard(lock);
+  const KRef<KError> taken = std::exchange(failure, nullptr);
+  return taken ? KErrorThrow(taken) : KResult(0);
 }
 
 KResult KMediaStreamReader::Play() { return ShutOnFailure(*this, StartPlaying(*this)); }

@@ -51,7 +51,8 @@ struct KMediaStreamReader : KMediaReader {
   // What each stack says in its own way.
   virtual KResult ReportMissing(KMediaType mediaType) = 0;
   virtual KResult FindFormat(std::span<const KRef<KMediaFormat>> formats, HKMediaFormat hWanted,
-                             KInt32* pIndex) = 0;  // of a device
+                             KInt32* pIndex) = 0;                   // of a device
+  virtual KResult ReportFailure(KResult result) { return result; }  // of a stream that plays
   virtual KTimeSpan TakeStartPosition() { return seekPosition; }
 
   // For derived readers, the first three under control.
@@ -60,6 +61,7 @@ struct KMediaStreamReader : KMediaReader {
   KResult ChangeFormat(Track& track, HKMediaFormat hMediaFormat);  // of what isn't a file
   Track& TrackOf(KMediaType type) { return type == KMediaType::Video ? video : audio; }
   bool IsRunning();
+  KResult TakeFailure();
   bool IsFile() const;
   bool IsDevice() const;
 
