@@ -342,6 +342,13 @@ struct NetworkDecoder final : KMediaDecoder {
 
 }  // namespace
 
+bool KMediaDecodingIsThere() {
+  KRef<LibAv> av;
+  const KResult result = LibAvGet(av.Out());
+  if (result < 0) KErrorSuppressed(result);
+  return result >= 0;
+}
+
 KResult KMediaStreamOpenFile(const KText& fileName, KMediaType mediaType,
                              std::unique_ptr<KMediaStream>* pStream) {
   K_ARGUMENT(!KStringIsNullOrEmpty(fileName), hFileName, keArgument, "is NULL or an empty string");

@@ -7,5 +7,6 @@ static KResult Refuse() {
   return KErrorReportW(keNotSupported, u"The library was built without libavformat-dev, which films need");
 }
 
+bool KMediaDecodingIsThere() { return false; }
 KResult KMediaStreamOpenFile(const KText&, KMediaType, std::unique_ptr<KMediaStream>*) { return Refuse(); }
 KResult KMediaDecoderCreate(const KText&, std::unique_ptr<KMediaDecoder>*) { return Refuse(); }

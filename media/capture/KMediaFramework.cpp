@@ -4,7 +4,7 @@
 
 #include "core/object/KError.h"
 #include "core/services/tracing/KTraceSource.h"
-#include "media/capture/VlcFramework.h"
+#include "media/capture/windows/WindowsMediaFramework.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ KResult KMediaFrameworkGetDefault(HKMediaFramework* phFramework) {
   K_TRY(KTypeOfEnsureInitialized(KMediaFrameworkTypeOf));
   const std::lock_guard guard(lock);
   if (!std::exchange(isDefaultMade, true))
-    if (const KResult result = VlcFrameworkCreate(defaultFramework.Out()); result < 0)
+    if (const KResult result = WindowsMediaFrameworkCreate(defaultFramework.Out()); result < 0)
       KErrorSuppressed(result);
   return KCopyOut(defaultFramework, phFramework);
 }

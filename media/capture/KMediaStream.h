@@ -40,4 +40,5 @@ struct KMediaDecoder {
   virtual KResult Take(KMediaSample* pSample) = 0;                             // without data: it needs more
   virtual KResult GetFormat(HKMediaFormat* phFormat) = 0;                      // NULL before the first sample
 };
+bool KMediaDecodingIsThere();  // else neither films nor these can be read
 KResult KMediaDecoderCreate(const KText& codecName, std::unique_ptr<KMediaDecoder>* pDecoder);
