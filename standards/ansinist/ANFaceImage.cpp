@@ -130,8 +130,10 @@ constexpr ANItem sourceItems[] = {
     ANItemOf<ANCode<sources<isOld>>, &ANImageSourceType::value>(u"has invalid format"),
     ANItemOf<ANPlainText, &ANImageSourceType::vendorValue>()};
 
-bool HasSurplusVendor(const ANTexts& texts) {
-  return texts.count == 2 && KStringViewW(texts[0]) != u"VENDOR";
+bool HasWrongCount(const ANTexts& texts) {  // until 4.0, only a vendor's source has a text
+  BdifImageSourceType source;
+  return ANCode<sources<true>>::Read(texts[0], source) &&
+         texts.count != (source == BdifImageSourceType::Vendor ? 2 : 1);
 }
 const KWChar* FaultOfSource(const ANImageSourceType& value, KVersion version) {
   if (ANHolds(ANImageSourceTypeIsValid, &value, version)) return nullptr;
@@ -285,10 +287,10 @@ constexpr ANLayout anPhotoSource40 = [] {
   layout.leastItems = 1;
   layout.hasAllItems = false;
   layout.faultOfTexts = [](const ANTexts& texts, const ANContext&) -> const KWChar* {
-    return HasSurplusVendor(texts) ? u"has an invalid format" : nullptr;
+    return HasWrongCount(texts) ? u"has an invalid format" : nullptr;
   };
   layout.loosen = [](ANTexts& texts, const ANContext&) {
-    if (HasSurplusVendor(texts)) (void)texts.SetCount(1);
+    if (texts.count == 2 && HasWrongCount(texts)) (void)texts.SetCount(1);
   };
   return layout;
 }();

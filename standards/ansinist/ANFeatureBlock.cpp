@@ -197,8 +197,9 @@ KResult Export::WriteHead(KUInt8 number) const {
   const Equipment device{record.captureEquipmentCompliance, record.captureEquipmentId};
   Quality rating{view.fingerQuality};
   if (!isIn20) {
-    K_INDEX(0, view.qualityBlocks.count);
-    const BdifQualityBlock& block = view.qualityBlocks[0];
+    constexpr KInt32 index = 0;  // the field has room for one
+    K_INDEX(index, view.qualityBlocks.count);
+    const BdifQualityBlock& block = view.qualityBlocks[index];
     rating = {block.score, block.vendorId, block.algorithmId};
   }
   K_TRY(to.Add(productField, product, &source));

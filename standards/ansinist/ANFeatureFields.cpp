@@ -24,15 +24,16 @@ static constexpr ANLayout LayoutOf(std::span<const ANItem> items, const KWChar* 
 
 constexpr ANItem productItems[] = {
     ANItemOf<ANNumber, &Product::owner, [](KUInt8 value) { return value == cbeffOwner; }>(
-        u"information (CBI) field has invalid Cbeff format owner",
-        u"format owner (CFO) item has invalid value"),
+        u"information (CBI) field has invalid Cbeff format owner in a",
+        u"format owner (CFO) item has invalid value in a"),
     ANItemOf<ANNumber, &Product::formatType,
              [](KUInt16 value) { return value >= plainFormat && value <= format35; }>(
-        u"information (CBI) field has invalid Cbeff format type",
-        u"format type (CFT) item has invalid value"),
-    ANItemOf<ANHexNumber<8>, &Product::id>(u"information (CBI) field has invalid Cbeff product identifier")};
-constexpr ANLayout product = LayoutOf<Product>(productItems, u"M1 Cbeff {S} in a Type-9 record",
-                                               u"information (CBI) field has an invalid format");
+        u"information (CBI) field has invalid Cbeff format type in a",
+        u"format type (CFT) item has invalid value in a"),
+    ANItemOf<ANHexNumber<8>, &Product::id>(
+        u"information (CBI) field has invalid Cbeff product identifier in a")};
+constexpr ANLayout product = LayoutOf<Product>(productItems, u"M1 Cbeff {S} Type-9 record",
+                                               u"information (CBI) field has an invalid format in");
 
 Product ProductOf(const ANRecord& record) {
   const HANField hField = record.Find(productField);
@@ -123,22 +124,24 @@ static bool IsMinutiaQuality(KUInt8 value, const ANContext& context) {
   return FmrIsMinutiaQualityValid(ProductOf(context.record).Version(), value);
 }
 static const KWChar* FaultOfMinutia(const Minutia& value, const ANContext& context) {
-  return IsInside(value, context) ? nullptr : u"field has invalid coordinate values in a";
+  return IsInside(value, context) ? nullptr : u"field has invalid coordinate values in a " BLOCK;
 }
 constexpr ANItem minutiaItems[] = {
-    ANItemOf<ANNumber, &Minutia::number, IsMinutiaNumber>(u"has invalid minutia index number in a",
-                                                          u"has invalid index value in a"),
-    ANItemOf<ANNumber, &Minutia::x>(u"field has invalid X coordinate in a"),
-    ANItemOf<ANNumber, &Minutia::y>(u"field has invalid Y coordinate in a"),
-    ANItemOf<ANNumber, &Minutia::angle, IsAngle>(u"field has invalid minutia angle format in a",
-                                                 u"field has invalid minutia angle value in a"),
+    ANItemOf<ANNumber, &Minutia::number, IsMinutiaNumber>(
+        u"has invalid minutia index number in a " AN_FEATURE_FIELDS, u"has invalid index value in a " BLOCK),
+    ANItemOf<ANNumber, &Minutia::x>(u"field has invalid X coordinate in a " BLOCK),
+    ANItemOf<ANNumber, &Minutia::y>(u"field has invalid Y coordinate in a " BLOCK),
+    ANItemOf<ANNumber, &Minutia::angle, IsAngle>(u"field has invalid minutia angle format in a " BLOCK,
+                                                 u"field has invalid minutia angle value in a " BLOCK),
     ANItemOf<ANNumber, &Minutia::type, [](KUInt8 value) { return value <= 3; }>(
-        u"field has invalid minutia type format in a", u"field has invalid minutia type value in a"),
-    ANItemOf<ANNumber, &Minutia::quality, IsMinutiaQuality>(u"field has invalid minutia quality format in a",
-                                                            u"field has invalid minutia quality value in a")};
+        u"field has invalid minutia type format in a " BLOCK,
+        u"field has invalid minutia type value in a " BLOCK),
+    ANItemOf<ANNumber, &Minutia::quality, IsMinutiaQuality>(
+        u"field has invalid minutia quality format in a " BLOCK,
+        u"field has invalid minutia quality value in a " BLOCK)};
 constexpr ANLayout minutiae = [] {
-  ANLayout layout = LayoutOf<Minutia>(minutiaItems, u"Subfield of Finger minutiae data (FMD) {S} " BLOCK,
-                                      u"field has an invalid format subfield in");
+  ANLayout layout = LayoutOf<Minutia>(minutiaItems, u"Subfield of Finger minutiae data (FMD) {S}",
+                                      u"field has an invalid format subfield in " BLOCK);
   layout.faultOf = ANFaultOf<FaultOfMinutia>;
   return layout;
 }();

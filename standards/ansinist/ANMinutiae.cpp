@@ -383,6 +383,7 @@ struct MinutiaCheck {
 
   KResult Report(const KWChar* fault) const;
   KResult Mend() const;
+  bool HasLength(HKString hPlace) const;
   KResult CheckPlace(ANFPMinutia* pMinutia) const;
   const KWChar* FaultOfNeighbor(HKString hText) const;
   KResult Run() const;
@@ -401,16 +402,19 @@ KResult MinutiaCheck::Mend() const {
   if (form.HasSlots() && texts.count == ownItems + slotCount - 1) K_TRY(texts.Insert(3, {}));
   ANFPMinutia minutia;
   const Limits limits = LimitsOf(form);
-  if (texts.count > 1 && ReadPlace(texts[1], &minutia) && minutia.x <= limits.x && minutia.y <= limits.y)
+  if (texts.count > 1 && HasLength(texts[1]) && ReadPlace(texts[1], &minutia) && minutia.x <= limits.x &&
+      minutia.y <= limits.y)
     K_TRY(WritePlace(minutia, form, texts[1].Out()));
   return ANSubFieldExchangeItems(hSubField, texts);
+}
+bool MinutiaCheck::HasLength(HKString hPlace) const {
+  const KSizeType length = KStringViewA(hPlace).size(), own = form.isPalm ? 13 : 11;
+  return length == own || (length > own && check.IsMending());
 }
 KResult MinutiaCheck::CheckPlace(ANFPMinutia* pMinutia) const {
   const Limits limits = LimitsOf(form);
   const HKString hPlace = hSubField->items[1];
-  const KSizeType length = form.isPalm ? 13 : 11;
-  if (KStringViewA(hPlace).size() != length || !ReadPlace(hPlace, pMinutia))
-    return Report(u"invalid XYT format");
+  if (!HasLength(hPlace) || !ReadPlace(hPlace, pMinutia)) return Report(u"invalid XYT format");
   if (pMinutia->x > limits.x) K_TRY(Report(u"invalid x value"));
   return pMinutia->y > limits.y ? Report(u"invalid y value") : KResult(0);
 }

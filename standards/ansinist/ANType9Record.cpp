@@ -8,6 +8,7 @@
 #include "standards/ansinist/ANFeatureFields.h"
 #include "standards/ansinist/ANFrictionRidge.h"
 #include "standards/ansinist/ANNewFields.h"
+#include "standards/ansinist/ANOwnFeatures.h"
 #include "standards/ansinist/ANType9Conversion.h"
 
 namespace {
@@ -337,6 +338,7 @@ KResult ANType9RecordGetImpressionType(HANType9Record hRecord, Impression* pValu
 }
 KResult ANType9RecordSetImpressionType(HANType9Record hRecord, Impression value) {
   K_TRY(ANRecordCheckStandard(hRecord));
+  if (value == hRecord->ImpressionType()) return 0;
   if (IsPalm(value) && hRecord->version < an30)
     return KErrorReportW(keArgument,
                          u"Palmprint Type-9 record is not supported until vesion 3.0 of ANSI/NIST template");
@@ -453,6 +455,7 @@ KResult ANType9Record::CheckConsistency(const ANCheck& check) {
     KInt32 field;
     bool isBroken;
     const KWChar* message;
+    KInt32 errorCode = keFormat;
   } rules[] = {
       {6, isStandard && !Find(6), u"Mandatory FGP field not found in Type-9 record"},
       {7, isPalm && Find(7), u"FPC field in palmprint Type-9 record"},
@@ -465,9 +468,13 @@ KResult ANType9Record::CheckConsistency(const ANCheck& check) {
        u"RDG field without minutiae in Type-9 record"},
       {anRidgeCountField, isStandard && hasMinutiae && !hasIndicator,
        u"Mandatory RDG field not found in Type-9 record"},
+      {6, !check.isReading && isStandard && !Find(6),
+       u"No FGP field in standard format fingerprint Type-9 record", keInvalidOperation},
+      {7, !check.isReading && isStandard && !isPalm && !Find(7),
+       u"No FPC field in standard format fingerprint Type-9 record", keInvalidOperation},
   };
-  for (const auto& [field, isBroken, message] : rules)
-    if (isBroken) K_TRY(check.Report(field, -1, message, bctConsistency));
+  for (const auto& [field, isBroken, message, errorCode] : rules)
+    if (isBroken) K_TRY(check.Report(field, -1, message, bctConsistency, errorCode));
   K_TRY(ANMinutiaeCheck(check, this));
   if (version < an50) return 0;
   if (isStandard && Find(features::productField))
@@ -501,6 +508,7 @@ KResult ANType9Record::PrepareVersion(KVersion newVersion) {
   for (const KRef<ANField>& field : converted->fields)
     for (const KRef<ANSubField>& subField : field->subFields)
       if (field->number >= formatField) K_TRY(newFields.Add(field->number, subField->items));
-  K_TRY(ANType9RecordClearM1Block(this));
+  newFields.Drop(features::productField, features::lastField);
+  K_TRY(ANOwnFeaturesWrite(*this, nullptr, 0, &newFields));
   return newFields.Exchange();
 }

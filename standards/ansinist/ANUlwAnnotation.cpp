@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr KSizeType maxLength = 300;
+
 // "1/2/2015 3:04:05 PM". Ours have the hour of 24 and say PM, too.
 bool ReadMoment(std::string_view text, KDateTime* pValue) {
   const auto take = [&text](KSizeType least, KSizeType most, KAChar end) {
@@ -27,7 +29,7 @@ bool ReadMoment(std::string_view text, KDateTime* pValue) {
 // What is wrong with the text, or NULL. What can be read of it goes to the value.
 const KWChar* Read(HKString hText, ANUlwAnnotation& value) {
   const std::u16string_view text = KStringViewW(hText);
-  const KWChar* fault = text.size() < 22 || text.size() > 300 ? u"invalid length" : nullptr;
+  const KWChar* fault = text.size() < 22 || text.size() > maxLength ? u"invalid length" : nullptr;
   const KSizeType hyphen = text.find(u'-');
   const auto keepFirst = [&fault](const KWChar* next) { return fault ? fault : next; };
   if (hyphen == text.npos) return keepFirst(u"invalid format");
@@ -49,8 +51,11 @@ struct AnnotationText {
     return ANUlwAnnotationToString(&value, phText);
   }
 };
+// What can be set can be read again: a long date leaves less room for the text.
 bool IsAnnotation(const ANUlwAnnotation& value) {
-  return KDateTimeIsValid(value.dateTime) && KStringViewW(value.text).size() <= 278;
+  KRef<KString> written;
+  return KDateTimeIsValid(value.dateTime) && KStringViewW(value.text).size() <= 278 &&
+         ANUlwAnnotationToString(&value, written.Out()) >= 0 && KStringViewW(written).size() <= maxLength;
 }
 constexpr ANItem items[] = {ANOnlyItemOf<AnnotationText, ANUlwAnnotation, IsAnnotation>()};
 

@@ -106,6 +106,7 @@ TEST(ANFeatureBlockTest, TellsWhatIsWrong) {
        "-13 INCITS 378 feature set block can NOT contain other fields without CBEFF informaton field (CBI) "
        "in "
        "Type-9 record"},
+      {{{126, "27/514"}}, "-13 M1 Cbeff information (CBI) field has an invalid format in Type-9 record"},
       {{{126, "27/514/other"}},
        "-13 M1 Cbeff information (CBI) field has invalid Cbeff product identifier in a Type-9 record"},
       {{{126, "27/513/00420011"}},
@@ -125,6 +126,9 @@ TEST(ANFeatureBlockTest, TellsWhatIsWrong) {
       {{{136, "4"}},
        "-13 Subfields count of Finger minutiae data (FMD) field is not equal to Number of minutiae (NOM) "
        "field's value in a Type-9 record's INCITS 378 fields block"},
+      {{{137, "x/10/20/30/1/90;2/110/120/130/2/0;" + third}},
+       "-13 Subfield of Finger minutiae data (FMD) has invalid minutia index number in a Type-9 record's "
+       "INCITS 378 fields block"},
       {{{137, "1/10/20/30/1/90;1/110/120/130/2/0;" + third}},
        "-13 Subfield of Finger minutiae data (FMD) field has duplicate index value in Type-9 record's INCITS "
        "378 block"},

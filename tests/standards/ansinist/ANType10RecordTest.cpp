@@ -76,6 +76,8 @@ TEST(ANType10RecordTest, TellsWhatIsWrong) {
       {"0400", {{22, "PHYSICAL/MOLE;OTHER"}}, "-29 Subfield of PXS field has an invalid format"},
       {"0400", {{23, "SCANNER/x"}}, "-13 PAS field has an invalid format"},
       {"0400", {{23, "ANALOG VIDEO"}}, "-13 PAS field has invalid format"},
+      {"0400", {{23, "VENDOR"}}, "-13 PAS field has an invalid format"},
+      {"0400", {{23, "other/x"}}, "-13 PAS field has invalid format"},
       {"0400", {{23, "VENDOR/12345678"}}, "-13 PAS field has invalid vendor value"},
       {"0500", {{23, "VENDOR/12345678"}}, nullptr},
       {"0400", {{26, "BEARD"}}, "-29 None subfield of SXS field has expression value"},

@@ -241,6 +241,19 @@ TEST(ANType9RecordTest, AnnotationsTellTheHourInBothWays) {
     K_OK(ANType9RecordSetUlwAnnotation(print.hRecord, 0, &value));
     EXPECT_EQ(KTestText(print.hRecord->Find(901)->Items()[0]), written ? written : text);
   }
+
+  // What is taken can be read again, however long its date is.
+  const Print print({}, "0500");
+  ANUlwAnnotation value;
+  KBoolean isValid;
+  K_OK(KDateTimeFromParts(2014, 12, 31, 23, 59, 0, 0, &value.dateTime));
+  K_OK(KStringCreate(std::string(276, 'x'), value.text.Out()));
+  K_FAILS("-10 Value pValue points to is invalid (pValue)",
+          ANType9RecordAddUlwAnnotation(print.hRecord, &value));
+  K_OK(KStringCreate(std::string(275, 'x'), value.text.Out()));
+  K_OK(ANType9RecordAddUlwAnnotation(print.hRecord, &value));
+  K_OK(ANRecordIsValid(print.hRecord, &isValid));
+  EXPECT_TRUE(isValid);
 }
 
 TEST(ANType9RecordTest, SurvivesDamageAtLevelStandard) {
@@ -299,6 +312,14 @@ TEST(ANType9RecordTest, RulesOfFields) {
       {{{10, "1"}, {12, "1/0249902578095"}},
        "-29 Subfield of MRC field has invalid XYT format in Type-9 record"},
       {{{10, "1"}, {12, "1/0249902578095"}}, nullptr, "0400", AN_NON_STRICT_READ},
+      {{{10, "1"}, {12, "1/0500002578095"}},
+       "-29 Subfield of MRC field has invalid x value in Type-9 record",
+       "0400",
+       AN_NON_STRICT_READ},
+      {{{3, "10"}, {6, "21"}, {7, "none"}, {8, "none"}, {10, "1"}, {12, "1/24992578095"}},
+       "-29 Subfield of MRC field has invalid XYT format in Type-9 record",
+       "0400",
+       AN_NON_STRICT_READ},
       {{{10, "1"}, {11, "1"}, {12, tenNeighbors}},
        "-29 Subfield of MRC field has an invalid format in Type-9 record"},
       {{{10, "1"}, {11, "1"}, {12, "1/24992578095///1,1/0,0/0,0/0,0/0,0/0,0/0,0/0,0"}},
