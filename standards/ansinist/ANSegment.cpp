@@ -65,6 +65,15 @@ K_STRUCT_TYPE(ANSegment, .fields = segmentFields)
 K_STRUCT_TYPE(ANTimeIndex, .fields = timeFields)
 K_STRUCT_TYPE(ANFileFormat, .fields = formatFields)
 
+KResult ANSegmentInit(KUInt8 segmentPosition, const KText& internalFilePointer, ANSegment* pValue) {
+  K_NOT_NULL(pValue);
+  ANSegment value{segmentPosition, {}};
+  K_TRY(KStringGet(internalFilePointer, value.internalFilePointer.Out()));
+  if (!ANHolds(ANSegmentIsValid, &value))
+    return KErrorReportW(keArgumentOutOfRange, u"ANSegment is not valid");
+  *pValue = std::move(value);
+  return 0;
+}
 KResult ANSegmentIsValid(const ANSegment* pValue, KBoolean* pResult) {
   K_NOT_NULL(pValue);
   K_NOT_NULL(pResult);

@@ -23,6 +23,7 @@ K_DECLARE_TYPE(ANSegment);
 K_DECLARE_TYPE(ANTimeIndex);
 K_DECLARE_TYPE(ANFileFormat);
 
+KResult ANSegmentInit(KUInt8 segmentPosition, const KText& internalFilePointer, ANSegment* pValue);
 KResult ANSegmentIsValid(const ANSegment* pValue, KBoolean* pResult);
 KResult ANTimeIndexIsValid(const ANTimeIndex* pValue, KBoolean* pResult);
 KResult ANFileFormatIsValid(const ANFileFormat* pValue, KBoolean* pResult);

@@ -32,6 +32,11 @@ TEST(ANSegmentTest, PartsOfPicturesAndRecordings) {
   EXPECT_EQ(ANTestText(hRecord, 16), "1/track/3/1/2/30/2/30/40");
   K_OK(ANType20RecordClearSegmentVertices(hRecord, 0));
   EXPECT_EQ(ANTestText(hRecord, 16), "1/track/");
+  ANSegment segment;
+  K_FAILS("-12 ANSegment is not valid", ANSegmentInit(100, "other", &segment));
+  K_OK(ANSegmentInit(99, "other", &segment));
+  K_OK(ANType20RecordInsertSegment(hRecord, 0, &segment));
+  EXPECT_EQ(ANTestText(hRecord, 16), "99/other/;1/track/");
 
   ANTimeIndex time{KTimeSpan(0), KTimeSpan((59 * 60 + 59) * KTicksPerSecond + 999 * KTicksPerMillisecond)},
       again;
