@@ -65,12 +65,6 @@ constexpr Trait traits[] = {
 constexpr Warnings places =
     Warnings::TooNear | Warnings::TooNorth | Warnings::TooSouth | Warnings::TooEast | Warnings::TooWest;
 
-KResult CopyMeasures(HKLAttributes hDst, const KLAttributes& source) {
-  for (const Measure& measure : measures) K_TRY(measure.set(hDst, source.*measure.field));
-  K_TRY(KLAttributesSetContrast(hDst, source.contrast));
-  return KLAttributesSetNoise(hDst, source.noise);
-}
-
 // ---- Where the face is ----
 
 Warnings WarningsOfPlace(const KLAttributes& a, KDouble width, KDouble height) {
@@ -212,13 +206,21 @@ KResult KLIcaoComputeWarnings(const KLIcaoParams* pIcao, KBoolean isToken, HKLAt
   return 0;
 }
 
+KResult KLIcaoCopyMeasures(HKLAttributes hDst, HKLAttributes hSrc) {
+  K_NOT_NULL(hDst);
+  K_NOT_NULL(hSrc);
+  for (const Measure& measure : measures) K_TRY(measure.set(hDst, hSrc->*measure.field));
+  K_TRY(KLAttributesSetContrast(hDst, hSrc->contrast));
+  return KLAttributesSetNoise(hDst, hSrc->noise);
+}
+
 KResult KLIcaoMeasure(HKLAttributes hTokenAttributes, HKLAttributes hAttributes) {
   K_NOT_NULL(hTokenAttributes);
   K_NOT_NULL(hAttributes);
   KLAttributes& token = *hTokenAttributes;
   KlePortraitQuality quality;
   K_TRY(KleTestFaceQuality(token.originalImage, &quality));
-  K_TRY(CopyMeasures(hTokenAttributes, *hAttributes));
+  K_TRY(KLIcaoCopyMeasures(hTokenAttributes, hAttributes));
   token.properties = hAttributes->properties;
   token.sharpness = quality.sharpness;
   token.backgroundUniformity = quality.backgroundUniformity;
@@ -227,7 +229,7 @@ KResult KLIcaoMeasure(HKLAttributes hTokenAttributes, HKLAttributes hAttributes)
   token.contrast = quality.contrast;
   token.noise = quality.noise;
   K_TRY(KleMeasureFace(hTokenAttributes, hAttributes));
-  return CopyMeasures(hAttributes, token);
+  return KLIcaoCopyMeasures(hAttributes, hTokenAttributes);
 }
 
 KResult KLExtractWithIcaoCheck(HKFace hFace, HKLAttributes hAttributes, const KLIcaoParams* pParamsIcao,

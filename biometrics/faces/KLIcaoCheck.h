@@ -27,3 +27,4 @@ KResult KLIcaoComputeWarnings(const KLIcaoParams* pIcao, KBoolean isToken, HKLAt
 
 // Measures a token image for the attributes of the photo of which it was made.
 KResult KLIcaoMeasure(HKLAttributes hTokenAttributes, HKLAttributes hAttributes);
+KResult KLIcaoCopyMeasures(HKLAttributes hDst, HKLAttributes hSrc);

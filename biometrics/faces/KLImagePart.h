@@ -10,6 +10,10 @@
 
 inline KRect KLWholeOf(const KImage& image) { return {0, 0, KInt32(image.width), KInt32(image.height)}; }
 KRect KLClipToImage(const KRect& part, const KImage& image);  // its size is 0 where it lies outside
+inline bool KLTouchesImage(const KRect& part, const KImage& image) {
+  const KRect seen = KLClipToImage(part, image);
+  return seen.width > 0 && seen.height > 0;
+}
 
 // How many quarters the stored pixels have to turn to stand upright, and what is left of a roll, in degrees.
 inline KInt32 KLUprightTurns(KImageRotateFlipType transform) {

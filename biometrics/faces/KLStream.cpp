@@ -6,6 +6,7 @@
 #include "biometrics/faces/KLFaceDetection.h"
 #include "biometrics/faces/KLFaceTracking.h"
 #include "biometrics/faces/KLFeaturePointDetection.h"
+#include "biometrics/faces/KLImagePart.h"
 #include "biometrics/faces/KLStreamResult.h"
 #include "core/services/tasks/KTaskProcessor.h"
 
@@ -25,11 +26,6 @@ bool HasEnded(const KLStream& s) {  // no more frames are taken
 
 // ---- Where the face is ----
 
-bool Touches(const KRect& rect, const KImage& image) {
-  return rect.width > 0 && rect.height > 0 && rect.x < KInt64(image.width) && rect.y < KInt64(image.height) &&
-         KInt64(rect.x) + rect.width > 0 && KInt64(rect.y) + rect.height > 0;
-}
-
 KResult Detect(const KLStream& s, HKLAttributes hFace, Status* pStatus) {
   KListOf<KDetectedFace> faces;
   K_TRY(KleDetectFaces(hFace->originalImage, &s.params.detection, &faces));
@@ -43,16 +39,7 @@ KResult Detect(const KLStream& s, HKLAttributes hFace, Status* pStatus) {
 }
 
 KResult Follow(const KLStream& s, const KLTrackedFace& last, HKLAttributes hFace) {
-  K_TRY(KLAttributesSetBoundingRect(hFace, last.square));
-  K_TRY(KLAttributesSetYaw(hFace, last.yaw));
-  K_TRY(KLAttributesSetPitch(hFace, last.pitch));
-  K_TRY(KLAttributesSetRoll(hFace, last.roll));
-  hFace->tx = last.tx;
-  hFace->ty = last.ty;
-  hFace->tz = last.tz;
-  hFace->centerX = last.centerX;
-  hFace->centerY = last.centerY;
-  K_TRY(KBiometricAttributesSetStatus(hFace, Status::Ok));
+  K_TRY(KLTrackingSetFace(&last, hFace));
   return s.params.stream.trackLandmarks ? KResult(0) : KleTrackFace(&s.params.stream, hFace);
 }
 
@@ -76,10 +63,11 @@ KResult FindFace(KLStream& s, HKLAttributes hFace, Status* pStatus) {
   const KLTrackedFace last = UsesLandmarks(s) ? s.tracking.face : s.lastFace;
   const KImage& image = *hFace->originalImage;
   s.tracking.face.isTracked = s.lastFace.isTracked = false;
-  bool isFollowed = last.isTracked && !s.params.stream.disallowMultipleFaces && Touches(last.square, image);
+  bool isFollowed =
+      last.isTracked && !s.params.stream.disallowMultipleFaces && KLTouchesImage(last.square, image);
   if (isFollowed) {
     K_TRY(Follow(s, last, hFace));
-    isFollowed = Touches(hFace->boundingRect, image);
+    isFollowed = KLTouchesImage(hFace->boundingRect, image);
   }
   if (!isFollowed) K_TRY(Detect(s, hFace, pStatus));
   if (*pStatus == Status::None) K_TRY(FindPoints(s, hFace, pStatus));

@@ -113,6 +113,22 @@ KResult KLTrackingGetFace(const KLTrackingParams* pParams, KLTrackedFace* pFace)
   return 0;
 }
 
+KResult KLTrackingSetFace(const KLTrackedFace* pFace, HKLAttributes hAttributes) {
+  K_NOT_NULL(pFace);
+  K_NOT_NULL(hAttributes);
+  const KLTrackedFace& face = *pFace;
+  K_TRY(KLAttributesSetBoundingRect(hAttributes, face.square));
+  K_TRY(KLAttributesSetYaw(hAttributes, face.yaw));
+  K_TRY(KLAttributesSetPitch(hAttributes, face.pitch));
+  K_TRY(KLAttributesSetRoll(hAttributes, face.roll));
+  hAttributes->tx = face.tx;
+  hAttributes->ty = face.ty;
+  hAttributes->tz = face.tz;
+  hAttributes->centerX = face.centerX;
+  hAttributes->centerY = face.centerY;
+  return KBiometricAttributesSetStatus(hAttributes, KBiometricStatus::Ok);
+}
+
 KResult KLLandmarkGroupPoints(const KLPlace* arInputPoints, KInt32 landmarkID, KLPlace* arOutputPoints) {
   K_NOT_NULL(arInputPoints);
   K_IN_RANGE(landmarkID, 0, klgCount - 1);

@@ -49,6 +49,7 @@ struct KLTrackingParams {
 KResult KLTrackingUpdate(KLTrackingParams* pParams, HKLAttributes hAttributes, KBoolean takePoints,
                          KUInt8 confidenceThreshold);
 KResult KLTrackingGetFace(const KLTrackingParams* pParams, KLTrackedFace* pFace);  // for the next image
+KResult KLTrackingSetFace(const KLTrackedFace* pFace, HKLAttributes hAttributes);  // of the image before
 
 KResult KLLandmarkGroupPoints(const KLPlace* arInputPoints, KInt32 landmarkID, KLPlace* arOutputPoints);
 KResult KLLandmarkGroupCentres(const KLPlace* arInputPoints, KLPlace* arOutputPoints);  // of all groups

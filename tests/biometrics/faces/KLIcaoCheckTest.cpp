@@ -126,14 +126,15 @@ TEST(KLIcaoCheckTest, TokenImagesMayBeFull) {
 
 TEST(KLIcaoCheckTest, AsksForOneModelAfterTheOther) {
   const KRef<KLAttributes> face = KLTestPortraitOf(Portrait());
-  KLTestPortraitModels models(kltNoTraits, 0);
+  KFTestModels models;
+  KInt32 next = 0;
   for (const char* const message :
        {"-21 Required face attributes model file is missing",
         "-21 Required face image quality model file is missing", "-21 Required face model file is missing",
         "-10 Portrait background uniformity model file is missing", "-10 Additional channel blob is missing",
         "-10 Liveness eye points detector model file is missing"}) {
     EXPECT_EQ(Check(face), message);
-    models.AddNext();
+    KLTestAddPortraitModel(models, next++);
   }
   EXPECT_EQ(Check(face), "None");
 }

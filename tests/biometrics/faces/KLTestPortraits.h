@@ -19,35 +19,42 @@ inline std::string KLTestMask(KInt32 width, KInt32 height) {  // that says nothi
   return mask;
 }
 
+// The models that a check asks for, in this order; the first ones also serve templates without a check.
+enum KLTestPortraitModel {
+  kltTraits,
+  kltQuality,
+  kltTemplate,
+  kltBackground,
+  kltBackgroundMask,
+  kltEyePoints,
+  kltPortraitModelCount,
+};
+inline void KLTestAddPortraitModel(KFTestModels& models, KInt32 model,
+                                   const std::vector<KSingle>& traits = kltNoTraits) {
+  const std::string id = "faces/detect-segments/";
+  switch (model) {
+    case kltTraits:
+      return models.Add(id + "attributes", 0x300,
+                        NetThatSays({1, 3, 160, 128}, {1, KInt32(traits.size())}, traits));
+    case kltQuality:
+      return models.Add("faces/create-template/quality", 0x200,
+                        NetThatSays({1, 3, 96, 96}, {1, 6}, {0, 0, 0, 0, 0, 0}));
+    case kltTemplate:
+      return models.Add("faces/create-template/medium", 0x600,
+                        NetThatSays({1, 3, 112, 112}, {1, 512}, std::vector<KSingle>(512, 1)));
+    case kltBackground:
+      return models.Add(id + "background-uniformity", 0, NetThatSays({1, 4, 160, 120}, {1, 1}, {0.9f}));
+    case kltBackgroundMask:
+      return models.Add(id + "background-uniformity-mask", 0, KLTestMask(120, 160));
+    case kltEyePoints:
+      return models.Add(id + "liveness/eye", 0x100, EyePointModel());
+  }
+}
+
 struct KLTestPortraitModels : KFTestModels {
-  explicit KLTestPortraitModels(const std::vector<KSingle>& traits = kltNoTraits, KInt32 modelCount = 6) {
-    while (count < modelCount) AddNext(traits);
+  explicit KLTestPortraitModels(const std::vector<KSingle>& traits = kltNoTraits) {
+    for (KInt32 i = 0; i < kltPortraitModelCount; i++) KLTestAddPortraitModel(*this, i, traits);
   }
-
-  // In the order in which a check asks for them.
-  void AddNext(const std::vector<KSingle>& traits = kltNoTraits) {
-    switch (count++) {
-      case 0:
-        return Add("faces/detect-segments/attributes", 0x300,
-                   NetThatSays({1, 3, 160, 128}, {1, KInt32(traits.size())}, traits));
-      case 1:
-        return Add("faces/create-template/quality", 0x200,
-                   NetThatSays({1, 3, 96, 96}, {1, 6}, {0, 0, 0, 0, 0, 0}));
-      case 2:
-        return Add("faces/create-template/medium", 0x600,
-                   NetThatSays({1, 3, 112, 112}, {1, 512}, std::vector<KSingle>(512, 1)));
-      case 3:
-        return Add("faces/detect-segments/background-uniformity", 0,
-                   NetThatSays({1, 4, 160, 120}, {1, 1}, {0.9f}));
-      case 4:
-        return Add("faces/detect-segments/background-uniformity-mask", 0, KLTestMask(120, 160));
-      case 5:
-        return Add("faces/detect-segments/liveness/eye", 0x100, EyePointModel());
-    }
-  }
-
- private:
-  KInt32 count = 0;
 };
 
 inline KRef<KLAttributes> KLTestPortraitOf(const KHeadPicture& picture) {
