@@ -8,232 +8,10 @@
 #include "media/image/KPixelRange.h"
 #include "standards/ansinist/ANCheck.h"
 
-namespace {
-
-using Text = KRef<KString>;
 using Compression = ANImageCompressionAlgorithm;
 using ColorSpace = ANImageColorSpace;
-constexpr KVersion never{255, 0};
 
-bool IsFrictionRidge(KInt32 type) { return type >= 13 && type <= 15; }
-
-// The number that a field of the record has.
-KInt32 NumberOf(const ANRecord& record, const ANLayout& layout) {
-  const ANFieldInfo* const info = record.recordType->FindField(record.version, layout);
-  return info ? ANNumberIn(record, info->number) : -1;
-}
-
-// ---- HLL, VLL ----
-
-bool IsLength(KInt32 value, KVersion version) {
-  return version < an50 ? value >= 0 && value <= 9999 : value >= 10 && value <= 99999;
-}
-constexpr KWChar badFormat[] = u"has an invalid format in", badValue[] = u"has invalid value in an";
-constexpr ANItem lengthItems[] = {ANOnlyItemOf<ANNumber, KInt32, IsLength>(badFormat, badValue)};
-
-constexpr ANLayout NumberLayout(std::span<const ANItem> items, const KWChar* frame, const KWChar* refusal,
-                                KInt32 refusalCode = keArgumentOutOfRange) {
-  return {.items = items,
-          .value = &KValueOperationsOf<KInt32>,
-          .frame = frame,
-          .badCount = badFormat,
-          .errorCode = keArgumentFormat,
-          .refusal = {refusalCode, refusal, u"value"}};
-}
-
-// ---- SLC ----
-
-KInt32 LeastUnits(const ANContext& context) {
-  return IsFrictionRidge(context.Type()) && context.version < an50;
-}
-bool IsUnits(KInt32 value, const ANContext& context) { return value >= LeastUnits(context) && value <= 2; }
-void MendUnits(KInt32& value, const ANContext& context) {
-  if (value == 0 && IsFrictionRidge(context.Type())) value = 2;
-}
-constexpr ANItem unitsItems[] = {ANOnlyItemOf<ANNumber, KInt32, IsUnits>(badFormat, badValue)};
-
-// ---- HPS, VPS, and the same as scanned ----
-
-KInt32 MostScale(KVersion version) { return version < an50 ? 9999 : 99999; }
-struct FingerScales {  // for each kind of units
-  KInt32 least, low, usual, latent;
-};
-constexpr FingerScales fingerScales[] = {{0, 0, 1, 1}, {495, 250, 500, 990}, {195, 98, 197, 390}};
-const FingerScales& ScalesOf(const ANRecord& record) {
-  return fingerScales[std::clamp(NumberOf(record, anScaleUnits), 0, 2)];
-}
-
-bool IsScale(KInt32 value, const ANContext& context) {
-  const FingerScales& scales = ScalesOf(context.record);
-  const bool takesLow = context.record.flags & AN_LOW_RESOLUTION || context.isLenient;
-  const KInt32 leastStored = IsFrictionRidge(context.Type()) ? (takesLow ? scales.low : scales.least) : 0;
-  const KInt32 leastSet = context.version < an50 ? 0 : 1;
-  return value >= (context.isStored ? leastStored : leastSet) && value <= MostScale(context.version);
-}
-void LoosenScale(ANTexts& texts, const ANContext& context) {
-  const std::string_view text = KStringViewA(texts[0]);
-  KDouble value = ScalesOf(context.record).usual;
-  const auto [end, error] =
-      std::from_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed);
-  const bool isNumber =
-      error == std::errc() && end == text.data() + text.size() && value >= 0 && value <= 65535;
-  if (text.empty() || (isNumber && text.find('.') != text.npos))
-    (void)KInt64ToStringN(KInt64(std::floor(value + 0.5)), nullptr, texts[0].Out());
-}
-void MendScale(KInt32& value, const ANContext& context) {
-  const FingerScales& scales = ScalesOf(context.record);
-  if (IsFrictionRidge(context.Type()) && value < scales.low) value = scales.usual;
-}
-constexpr ANItem scaleItems[] = {ANOnlyItemOf<ANNumber, KInt32, IsScale>(badFormat, badValue)};
-
-bool IsScanScale(KInt32 value, const ANContext& context) {
-  const KInt32 units = NumberOf(context.record, anScaleUnits);
-  const FingerScales& scales = ScalesOf(context.record);
-  const bool isNew = context.version >= an50;
-  KInt32 least = 0;
-  if (!context.isStored)
-    least = isNew;
-  else if (IsFrictionRidge(context.Type()))
-    least = context.record.flags & AN_LOW_RESOLUTION && units > 0 ? scales.low
-            : context.Type() == 13 && isNew                       ? scales.latent
-            : units > 0                                           ? scales.least
-                                                                  : isNew;
-  return value >= least && value <= MostScale(context.version);
-}
-constexpr ANItem scanScaleItems[] = {ANOnlyItemOf<ANNumber, KInt32, IsScanScale>(badFormat, badValue)};
-
-constexpr ANLayout ScaleLayout(const KWChar* frame, const KWChar* refusal, const KWChar* notValidInVersion) {
-  ANLayout layout = NumberLayout(scaleItems, frame, refusal);
-  layout.loosen = LoosenScale;
-  layout.mend = ANMendOf<MendScale>;
-  layout.notValidInVersion = notValidInVersion;
-  return layout;
-}
-constexpr ANLayout ScanScaleLayout(const KWChar* frame, const KWChar* notAvailable) {
-  ANLayout layout = NumberLayout(scanScaleItems, frame, u"value is out of range");
-  layout.loosen = LoosenScale;
-  layout.notAvailable = notAvailable;
-  return layout;
-}
-
-// ---- CGA ----
-
-constexpr KNamedValue compressions[] = {{u"NONE", 0}, {u"WSQ20", 1}, {u"JPEGB", 2}, {u"JPEGL", 3},
-                                        {u"JP2", 4},  {u"JP2L", 5},  {u"PNG", 6}};
-struct Packing {
-  Compression algorithm = Compression::Unspecified;
-  Text vendorName;
-  bool operator==(const Packing&) const = default;
-};
-struct PackingText {
-  static bool Read(HKString hText, Packing& value) {
-    value = {};
-    if (KStringIsNullOrEmpty(hText)) return false;
-    if (KStringViewW(hText) == u"WSQ")
-      value.algorithm = Compression::WSQ_20;
-    else if (!ANCode<compressions>::Read(hText, value.algorithm))
-      value = Packing{Compression::Vendor, KRef<KString>(hText)};
-    return true;
-  }
-  static KResult Write(const Packing& value, HKString* phText) {
-    return value.algorithm == Compression::Vendor ? KStringGet(value.vendorName, phText)
-                                                  : ANCode<compressions>::Write(value.algorithm, phText);
-  }
-};
-
-KVersion FirstVersionOf(Compression algorithm, const ANContext& context, bool takesVendors) {
-  const KInt32 type = context.Type();
-  switch (algorithm) {
-    case Compression::None:
-    case Compression::JPEG_B:
-    case Compression::JPEG_L:
-      return type == 17 && context.version > an40 ? an40 : an21;
-    case Compression::WSQ_20:
-      return type >= 14 && type <= 16 ? an30 : type == 13 && context.version < an50 ? an30 : never;
-    case Compression::JP2:
-    case Compression::JP2_L:
-    case Compression::PNG:
-      return an40;
-    case Compression::Vendor:
-      return takesVendors && type == 16 ? an50 : never;
-    default:
-      return never;
-  }
-}
-bool IsPacking(const Packing& value, const ANContext& context) {
-  return value.algorithm == Compression::Vendor ||  // whoever reads it will know
-         context.version >= FirstVersionOf(value.algorithm, context, false);
-}
-KVersion SinceOfPacking(const Packing& value, const ANContext& context) {
-  const KVersion since = FirstVersionOf(value.algorithm, context, true);
-  return since == never ? an20 : since;
-}
-void LoosenPacking(ANTexts& texts, const ANContext&) {
-  if (KStringViewW(texts[0]) == u"WSQ") (void)KStringCreate(u"WSQ20", texts[0].Out());
-}
-constexpr ANItem packingItems[] = {ANOnlyItemOf<PackingText, Packing, IsPacking>(
-    u"CGA field has an invalid format in",
-    u"Compression algorithm is not valid for specified version in an")};
-
-// ---- CSP, BPX ----
-
-constexpr KNamedValue colorSpaces[] = {{u"UNK", 255}, {u"GRAY", 1}, {u"RGB", 2},
-                                       {u"SRGB", 3},  {u"YCC", 4},  {u"SYCC", 5}};
-KVersion FirstVersionOf(ColorSpace value, KInt32 type) {
-  switch (value) {
-    case ColorSpace::Unspecified:
-      return type == 16 ? an30 : type == 17 ? an50 : never;
-    case ColorSpace::Gray:
-      return type == 16 ? an40 : an21;
-    case ColorSpace::RGB:
-    case ColorSpace::YCC:
-      return IsFrictionRidge(type) ? never : type == 16 ? an40 : an21;
-    case ColorSpace::sRGB:
-    case ColorSpace::sYCC:
-    case ColorSpace::Unknown:
-      return IsFrictionRidge(type) ? never : an40;
-    default:
-      return never;
-  }
-}
-bool IsColorSpace(ColorSpace value, const ANContext& context) {
-  return context.version >= FirstVersionOf(value, context.Type());
-}
-KVersion SinceOfColorSpace(const ColorSpace& value, const ANContext& context) {
-  const KVersion since = context.Type() == 16 ? an40 : FirstVersionOf(value, context.Type());
-  return since == never ? an20 : since;
-}
-template <const auto& table>
-struct FilledCode : ANCode<table> {
-  static const KWChar* Explain(HKString hText) { return KStringIsNullOrEmpty(hText) ? badFormat : badValue; }
-};
-constexpr ANItem colorSpaceItems[] = {
-    ANOnlyItemOf<FilledCode<colorSpaces>, ColorSpace, IsColorSpace>(badValue)};
-
-bool IsDepth(KUInt8 value, const ANContext& context) {
-  const bool isByteAtLeast = context.Type() == 13 || context.Type() == 17 || context.version >= an40;
-  return value >= (isByteAtLeast ? 8 : 1) && value <= 99;
-}
-constexpr ANItem depthItems[] = {ANOnlyItemOf<ANNumber, KUInt8, IsDepth>(badFormat, badValue)};
-
-// ---- COM, DMM ----
-
-bool IsComment(const Text& value) {
-  const KSizeType length = KStringViewW(value).size();
-  return length >= 1 && length <= 126;
-}
-constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, IsComment>(badFormat)};
-
-constexpr KNamedValue monitoringModes[] = {
-    {u"CONTROLLED", 1}, {u"ASSISTED", 2}, {u"OBSERVED", 3}, {u"UNATTENDED", 4}, {u"UNKNOWN", 255}};
-bool IsMode(ANDeviceMonitoringMode value, const ANContext& context) {
-  return KEnumIsValid(value) &&
-         static_cast<const ANImageAsciiBinaryRecord&>(context.record).HasMonitoringMode(value);
-}
-constexpr ANItem modeItems[] = {
-    ANOnlyItemOf<FilledCode<monitoringModes>, ANDeviceMonitoringMode, IsMode>(badValue)};
-
-constexpr KMember properties[] = {
+static constexpr KMember properties[] = {
     K_AN_PROPERTY_OF(ANImageAsciiBinaryRecord, HorzLineLength),
     K_AN_PROPERTY_OF(ANImageAsciiBinaryRecord, VertLineLength),
     K_AN_PROPERTY_OF(ANImageAsciiBinaryRecord, ScaleUnits),
@@ -248,97 +26,7 @@ constexpr KMember properties[] = {
     K_AN_PROPERTY_OF(ANImageAsciiBinaryRecord, Comment),
     K_AN_PROPERTY_OF(ANImageAsciiBinaryRecord, DeviceMonitoringMode),
 };
-constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};
-
-}  // namespace
-
-constexpr ANLayout anHorzLineLength =
-    NumberLayout(lengthItems, u"HLL field {S} image ASCII-binary record",
-                 u"Horizontal line length (HLL) value is invalid in the image ASCII-binary record");
-constexpr ANLayout anVertLineLength =
-    NumberLayout(lengthItems, u"VLL field {S} image ASCII-binary record",
-                 u"Vertical line length (VLL) value is invalid in the image ASCII-binary record");
-constexpr ANLayout anScaleUnits = [] {
-  ANLayout layout =
-      NumberLayout(unitsItems, u"SLC field {S} image ASCII-binary record",
-                   u"Scale units (SLC) value is invalid in the image ASCII-binary record", keArgumentEnum);
-  layout.mend = ANMendOf<MendUnits>;
-  layout.notValidInVersion =
-      u"Can not change version of the image ASCII-binary record because SLC field value "
-      u"is not valid in the specified version";
-  return layout;
-}();
-constexpr ANLayout anHorzPixelScale = ScaleLayout(
-    u"HPS field {S} image ASCII-binary record",
-    u"Transmitted horizontal pixel scale (THPS) value is invalid in the image ASCII-binary record",
-    u"Can not change version of the image ASCII-binary record because HPS field is not valid in the "
-    u"specified "
-    u"version");
-constexpr ANLayout anVertPixelScale =
-    ScaleLayout(u"VPS field {S} image ASCII-binary record",
-                u"Transmitted vertical pixel scale (TVPS) value is invalid in the image ASCII-binary record",
-                u"Can not change version of the image ASCII-binary record because VPS field is not valid in "
-                u"the specified "
-                u"version");
-constexpr ANLayout anScanHorzPixelScale =
-    ScanScaleLayout(u"SHPS field {S} image ASCII-binary record",
-                    u"SHPS field is not available in the image ASCII-binary record");
-constexpr ANLayout anScanVertPixelScale =
-    ScanScaleLayout(u"SVPS field {S} image ASCII-binary record",
-                    u"SVPS field is not available in the image ASCII-binary record");
-constexpr ANLayout anCompressionAlgorithm{
-    .items = packingItems,
-    .value = &KValueOperationsOf<Packing>,
-    .frame = u"{S} image ASCII-binary record",
-    .badCount = u"CGA field has an invalid format in",
-    .errorCode = keArgumentFormat,
-    .loosen = LoosenPacking,
-    .sinceOf = ANSinceOf<SinceOfPacking>,
-};
-constexpr ANLayout anColorSpace{
-    .items = colorSpaceItems,
-    .value = &KValueOperationsOf<ColorSpace>,
-    .frame = u"Color space (CSP) field {S} image ASCII-binary record",
-    .badCount = badFormat,
-    .errorCode = keArgumentFormat,
-    .refusal = {keArgumentOutOfRange, u"Color space (CSP) value is invalid in the image ASCII-binary record",
-                u"value"},
-    .notValidInVersion =
-        u"Can not change version of the image ASCII-binary record because CSP field value is "
-        u"not valid in the specified version",
-    .sinceOf = ANSinceOf<SinceOfColorSpace>,
-};
-constexpr ANLayout anBitsPerPixel{
-    .items = depthItems,
-    .value = &KValueOperationsOf<KUInt8>,
-    .frame = u"BPX field {S} image ASCII-binary record",
-    .badCount = badFormat,
-    .errorCode = keArgumentFormat,
-    .refusal = {keArgumentOutOfRange,
-                u"Bits per pixel (BPX) value is invalid in the image ASCII-binary record", u"value"},
-    .notValidInVersion =
-        u"Can not change version of the image ASCII-binary record because BPX field value is "
-        u"not valid in the specified version",
-};
-constexpr ANLayout anComment{
-    .items = commentItems,
-    .value = &KValueOperationsOf<Text>,
-    .frame = u"COM field {S} image ASCII-binary record",
-    .badCount = badFormat,
-    .errorCode = keArgumentFormat,
-    .refusal = {keArgumentFormat, u"szValue format is invalid", u"szValue"},
-    .notAvailable = u"COM field is not available in the image ASCII-binary record",
-};
-constexpr ANLayout anDeviceMonitoringMode{
-    .items = modeItems,
-    .value = &KValueOperationsOf<ANDeviceMonitoringMode>,
-    .frame = u"DMM field {S} image ASCII-binary record",
-    .badCount = badFormat,
-    .errorCode = keArgumentFormat,
-    .refusal = {keArgumentEnum, u"value is an invalid enum value", u"value"},
-    .notAvailable = u"DMM field is not available in the image ASCII-binary record",
-    .notSupported = u"DMM field is not supported in the image ASCII-binary record",
-};
+static constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};
 
 K_ENUM_TYPE(ANDeviceMonitoringMode)
 K_OBJECT_TYPE(ANImageAsciiBinaryRecord, ANAsciiBinaryRecord, .constructors = constructors,
@@ -377,7 +65,7 @@ K_AN_VALUE(ANImageAsciiBinaryRecord, DeviceMonitoringMode, ANDeviceMonitoringMod
 
 KResult ANImageAsciiBinaryRecordGetCompressionAlgorithm(HANImageAsciiBinaryRecord hRecord,
                                                         ANImageCompressionAlgorithm* pValue) {
-  Packing packing;
+  ANPacking packing;
   K_TRY(ANGetValue(hRecord, anCompressionAlgorithm, {}, &packing));
   K_NOT_NULL(pValue);
   *pValue = packing.algorithm;
@@ -385,7 +73,7 @@ KResult ANImageAsciiBinaryRecordGetCompressionAlgorithm(HANImageAsciiBinaryRecor
 }
 KResult ANImageAsciiBinaryRecordGetVendorCompressionAlgorithm(HANImageAsciiBinaryRecord hRecord,
                                                               HKString* phValue) {
-  Packing packing;
+  ANPacking packing;
   K_TRY(ANGetValue(hRecord, anCompressionAlgorithm, {}, &packing));
   K_NOT_NULL(phValue);
   *phValue = packing.vendorName.Detach();
@@ -426,7 +114,7 @@ KResult ANImageAsciiBinaryRecordSetColorSpace(HANImageAsciiBinaryRecord hRecord,
                            u"ASCII-binary record");
     return values.SetOnly(nullptr);
   }
-  if (!IsColorSpace(value, {*hRecord, hRecord->version}))
+  if (!ANIsColorSpace(value, {*hRecord, hRecord->version}))
     return KErrorReportW(anColorSpace.refusal.code, anColorSpace.refusal.message, anColorSpace.refusal.param);
   return values.info ? values.SetOnly(&value) : KResult(0);  // fingers are grey, and don't say so
 }
@@ -509,12 +197,12 @@ static KResult CheckScanScales(const ANCheck& check, const ANImageAsciiBinaryRec
   };
   for (const auto& [scanned, transmitted, level, unwanted, tooSmall] : directions) {
     const ANFieldInfo* const info = record.recordType->FindField(record.version, scanned);
-    const KInt32 scale = NumberOf(record, scanned);
+    const KInt32 scale = ANNumberOf(record, scanned);
     if (!info || !record.Find(info->number)) continue;
     if (record.version >= an52 && record.IsFrictionRidge() && !record.HasImage())
       K_TRY(check.Report(info->number, -1, unwanted, level, keArgumentFormat));
     if (record.version >= an50 && record.IsFrictionRidge() && scale >= 0 &&
-        scale < NumberOf(record, transmitted))
+        scale < ANNumberOf(record, transmitted))
       K_TRY(check.Report(info->number, -1, tooSmall, bctConsistency, keArgumentFormat));
   }
   return 0;
@@ -522,7 +210,7 @@ static KResult CheckScanScales(const ANCheck& check, const ANImageAsciiBinaryRec
 
 static KResult CheckDataSize(const ANCheck& check, const ANImageAsciiBinaryRecord& record) {
   if (record.recordType->number != 10 || !record.HasData()) return 0;
-  const KInt64 width = NumberOf(record, anHorzLineLength), height = NumberOf(record, anVertLineLength);
+  const KInt64 width = ANNumberOf(record, anHorzLineLength), height = ANNumberOf(record, anVertLineLength);
   return width < 0 || height < 0 || KInt64(record.data->size) <= width * height * 6 + 1
              ? KResult(0)
              : check.Report(anDataField, -1, u"DAT field size exceeds max value for ASCII-binary record",
@@ -549,11 +237,11 @@ KResult ANImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
 }
 
 KResult ANImageAsciiBinaryRecord::CanChangeVersion(KVersion newVersion) {
-  Packing packing;
+  ANPacking packing;
   K_TRY(ANAsciiBinaryRecord::CanChangeVersion(newVersion));
   K_TRY(ANGetValue(this, anCompressionAlgorithm, {}, &packing));
   const bool stays = packing.algorithm == Compression::Unspecified ||
-                     newVersion >= FirstVersionOf(packing.algorithm, {*this, newVersion}, true);
+                     newVersion >= ANFirstVersionOf(packing.algorithm, {*this, newVersion}, true);
   return stays ? KResult(0)
                : KErrorReportW(keInvalidOperation,
                                u"Can not change version of the image ASCII-binary record because CGA field "
@@ -563,7 +251,7 @@ KResult ANImageAsciiBinaryRecord::CanChangeVersion(KVersion newVersion) {
 // ---- Pictures ----
 
 KResult ANImageAsciiBinaryRecord::SetCompression(KInt32 algorithm) {
-  const Packing packing{Compression(algorithm)};
+  const ANPacking packing{Compression(algorithm)};
   return ANValues(this, anCompressionAlgorithm).SetOnly(&packing);
 }
 
@@ -601,9 +289,9 @@ KResult DescribeScales(const ANImageAsciiBinaryRecord& record, HKImage hImage, B
     return KErrorReportW(keArgument, u"Scale units do not match specified image resolution");
   const KDouble perInch = units == BdifScaleUnits::PixelsPerCentimeter ? 2.54 : 1;
   const KDouble horz = hImage->horzResolution / perInch, vert = hImage->vertResolution / perInch;
-  const KDouble most = MostScale(record.version);
+  const KDouble most = ANMostScale(record.version);
   if (!(horz <= most && vert <= most)) return KErrorReportW(keOverflow);
-  const FingerScales& scales = fingerScales[KInt32(units)];
+  const ANFingerScales& scales = anFingerScales[KInt32(units)];
   const KInt32 least = !record.IsFrictionRidge()          ? 0
                        : record.flags & AN_LOW_RESOLUTION ? scales.low
                                                           : scales.least;
@@ -625,7 +313,7 @@ const KWChar* FaultOfPixels(const ANImageAsciiBinaryRecord& record, HKImage hIma
                              : type == KPixelType::Rgb     ? ColorSpace::RGB
                                                            : ColorSpace::Unspecified;
   if (pDescription->colorSpace == ColorSpace::Unspecified ||
-      !IsColorSpace(pDescription->colorSpace, {record, record.version}))
+      !ANIsColorSpace(pDescription->colorSpace, {record, record.version}))
     return u"Image color space is not compatible for hImage ASCII-binary record";
   if (KSampleFormatIsSeparated(format)) return u"Specified hImage pixel format must be non-separated";
   if (KSampleFormatIsIndexed(format)) return u"Specified hImage pixel format for image must be non-indexed";
@@ -633,7 +321,7 @@ const KWChar* FaultOfPixels(const ANImageAsciiBinaryRecord& record, HKImage hIma
     return u"Specified hImage can not have extra channel";
   const KInt32 bits = KSampleFormatGetBitsPerChannel(format) * KSampleFormatGetChannelCount(format);
   if (KSampleFormatGetChannelFormat(format) != KChannelFormat::UnsignedInteger || bits > 99 ||
-      !IsDepth(KUInt8(bits), {record, record.version}))
+      !ANIsDepth(KUInt8(bits), {record, record.version}))
     return u"Specified image pixel format is not compatible with image ASCII-binary record";
   pDescription->depth = KUInt8(bits);
   if (!ANImageCompressionIsCompatible(compression, bits, pDescription->colorSpace))
@@ -654,13 +342,13 @@ KResult ANImageAsciiBinaryRecordSetImage(HANImageAsciiBinaryRecord hRecord, HKIm
   K_TRY(ANImageAsciiBinaryRecordGetScaleUnits(hRecord, &units));
   K_TRY(ANImageAsciiBinaryRecordGetCompressionAlgorithm(hRecord, &compression));
   const ANContext context{*hRecord, hRecord->version};
-  if (!IsUnits(KInt32(units), context))
+  if (!ANIsScaleUnits(KInt32(units), context))
     return KErrorReportW(keArgument, u"Scale units value is invalid for specified type record");
-  if (context.version < FirstVersionOf(compression, context, false))
+  if (context.version < ANFirstVersionOf(compression, context, false))
     return KErrorReportW(keArgument, u"Compression algorithm value is invalid for specified type record");
-  if (hImage->width > KUInt32(K_INT_MAX) || !IsLength(KInt32(hImage->width), context.version))
+  if (hImage->width > KUInt32(K_INT_MAX) || !ANIsLineLength(KInt32(hImage->width), context.version))
     return KErrorReportW(keArgument, u"Specified hImage width is not valid for specified version");
-  if (hImage->height > KUInt32(K_INT_MAX) || !IsLength(KInt32(hImage->height), context.version))
+  if (hImage->height > KUInt32(K_INT_MAX) || !ANIsLineLength(KInt32(hImage->height), context.version))
     return KErrorReportW(keArgument, u"Specified hImage height is not valid for specified version");
   Description description{KInt32(hImage->width), KInt32(hImage->height)};
   K_TRY(DescribeScales(*hRecord, hImage, units, &description));
@@ -686,7 +374,7 @@ KResult ANImageAsciiBinaryRecordSetImage(HANImageAsciiBinaryRecord hRecord, HKIm
 KResult ANImageAsciiBinaryRecordToImage(HANImageAsciiBinaryRecord hRecord, KUInt32 flags, HKImage* phImage) {
   KInt32 width, height, horzScale, vertScale;
   BdifScaleUnits units;
-  Packing packing;
+  ANPacking packing;
   KUInt8 depth;
   ColorSpace colorSpace;
   K_TRY(ANImageAsciiBinaryRecordGetHorzLineLength(hRecord, &width));

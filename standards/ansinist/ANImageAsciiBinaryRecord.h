@@ -5,19 +5,10 @@
 #include "media/image/KImage.h"
 #include "standards/ansinist/ANAsciiBinaryRecord.h"
 #include "standards/ansinist/ANImageData.h"
+#include "standards/ansinist/ANImageFields.h"
 #include "standards/ansinist/ANOutline.h"
 #include "standards/ansinist/ANRuler.h"
 #include "standards/iso/common/BdifTypes.h"
-
-K_ENUM(ANDeviceMonitoringMode, "ANDMM", Unspecified = 0, Controlled = 1, Assisted = 2, Observed = 3,
-       Unattended = 4, Unknown = 255);
-
-// For the field tables: HLL, VLL, SLC, HPS, VPS, CGA, CSP, BPX, SHPS, SVPS, COM and DMM.
-extern const ANLayout anHorzLineLength, anVertLineLength, anScaleUnits, anHorzPixelScale, anVertPixelScale,
-    anCompressionAlgorithm, anColorSpace, anBitsPerPixel, anScanHorzPixelScale, anScanVertPixelScale,
-    anComment, anDeviceMonitoringMode;
-
-constexpr KUInt32 AN_LOW_RESOLUTION = 0x00200000;  // takes pictures of fingers from 250 pixels per inch
 
 struct ANImageAsciiBinaryRecord : ANAsciiBinaryRecord {
   KResult CheckConsistency(const ANCheck& check) override;
