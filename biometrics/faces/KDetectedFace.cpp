@@ -31,8 +31,9 @@ K_STRUCT_TYPE(KDetectedFace, .fields = faceFields)
 K_STRUCT_TYPE(KleRotation, .fields = rotationFields)
 
 bool KDetectedFace::IsPlausible() const {
-  constexpr KSingle most = 0x1p30f;
-  return width > 0 && height > 0 && std::max({std::abs(x), std::abs(y), width, height}) < most;
+  constexpr KSingle most = 0x1p30f;  // what is no number isn't below it
+  return width > 0 && height > 0 && std::abs(x) + std::abs(y) + width + height < most &&
+         std::isfinite(confidence);
 }
 
 void KleSuppressOverlappingFaces(KSingle iouThreshold, KListOf<KDetectedFace>* pFaces) {

@@ -176,7 +176,7 @@ KResult KLDetectAttributes(const KLExtractionParams* pParamsExtract, HKLAttribut
   const Params& params = *pParamsExtract;
   KLAttributes& a = *hAttributes;
   KLWorkingData& data = a.workingData;
-  K_TRY(KLAttributesCheckWorkingData(hAttributes));
+  K_TRY(KLAttributesCheckWorkingData(hAttributes, false));
   const bool isNeeded = params.detectAttributesOnEachFrame || KLAreEstimatesMissing(params, a),
              areTraitsNeeded = isNeeded && (KLAreTraitsWanted(params) || params.detectProperties),
              isAgeNeeded = params.determineAge && (!params.detectAgeSeparately || a.age == kbqUnknown),
@@ -217,7 +217,7 @@ KResult KLDetectQuality(const KLExtractionParams* pParamsExtract, HKLAttributes 
   K_NOT_NULL(hAttributes);
   const Params& params = *pParamsExtract;
   KLWorkingData& data = hAttributes->workingData;
-  K_TRY(KLAttributesCheckWorkingData(hAttributes));
+  K_TRY(KLAttributesCheckWorkingData(hAttributes, false));
   data.isQualityFailed = false;
   if (hAttributes->quality <= 100) return 0;
   KleFaceQuality found;

@@ -16,15 +16,18 @@ KLPlace PlaceOf(const KLFeaturePoint& point) { return {KSingle(point.x), KSingle
 
 std::optional<KLFaceAxis> FindAxis(const KLAttributes& a) {
   constexpr KUInt16 firstCode = 1024;
+  const KLWorkingData::EyesSource source = a.workingData.eyesSource;
   const std::span<const KLFeaturePoint> points = a.featurePoints.Span();
-  if (points.size() == FpHead::pointCount && points[0].code == firstCode) {
+  const bool hasPoints = points.size() == FpHead::pointCount && points[0].code == firstCode;
+  if (hasPoints && (source == KLWorkingData::FeaturePoints || !IsKnown(a.mouthCenter))) {
     KLPlace places[FpHead::pointCount];
     std::ranges::transform(points, places, PlaceOf);
     return KLFaceAxis(places);
   }
   if (!IsKnown(a.mouthCenter)) return {};
   const KLPlace mouth = PlaceOf(a.mouthCenter);
-  if (IsKnown(a.bothEyesCenter)) return KLFaceAxis(PlaceOf(a.bothEyesCenter), mouth);
+  if (IsKnown(a.bothEyesCenter) && source != KLWorkingData::Eyes)
+    return KLFaceAxis(PlaceOf(a.bothEyesCenter), mouth);
   if (!IsKnown(a.rightEyeCenter) || !IsKnown(a.leftEyeCenter)) return {};
   const KLPlace right = PlaceOf(a.rightEyeCenter), left = PlaceOf(a.leftEyeCenter);
   return KLFaceAxis({(right.x + left.x) / 2, (right.y + left.y) / 2}, mouth);

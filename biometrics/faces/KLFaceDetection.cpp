@@ -214,6 +214,8 @@ KResult KleSetAttributesFromDetectedFace(HKLAttributes hAttributes, const KDetec
   K_TRY(setPoint(KLAttributesSetLeftEyeCenter, hAttributes->leftEyeCenter, kdpLeftEye));
   K_TRY(setPoint(KLAttributesSetNoseTip, hAttributes->noseTip, kdpNoseTip));
   K_TRY(setPoint(KLAttributesSetMouthCenter, hAttributes->mouthCenter, kdpMouth));
+  hAttributes->tx = hAttributes->ty = hAttributes->tz = 0;  // its feature points are looked for anew
+  K_TRY(KLAttributesCheckWorkingData(hAttributes, true));
   if (setStatus) K_TRY(KBiometricAttributesSetStatus(hAttributes, KBiometricStatus::Ok));
   return keepOperations ? KResult(0)
                         : KBiometricAttributesAddOperations(hAttributes, KBiometricOperations::Detect);

@@ -60,7 +60,8 @@ class Detection {
     K_TRY(
         KeepCenter(FfpModelGetRightEyeCenter, KLAttributesGetRightEyeCenter, KLAttributesSetRightEyeCenter));
     K_TRY(KeepCenter(FfpModelGetNoseTip, KLAttributesGetNoseTip, KLAttributesSetNoseTip));
-    return KeepCenter(FfpModelGetMouthCenter, KLAttributesGetMouthCenter, KLAttributesSetMouthCenter);
+    K_TRY(KeepCenter(FfpModelGetMouthCenter, KLAttributesGetMouthCenter, KLAttributesSetMouthCenter));
+    return KLAttributesCheckWorkingData(&attributes, true);
   }
 
  private:

@@ -8,6 +8,18 @@ namespace {
 
 using Status = KBiometricStatus;
 
+// Eyes beside the rectangle are those of a face that was there before somebody moved it, unless it was the
+// eyes that were moved.
+bool HasEyes(const KLAttributes& a) {
+  const KLFeaturePoint &right = a.rightEyeCenter, &left = a.leftEyeCenter;
+  const KRect& face = a.boundingRect;
+  const KInt64 x = (right.x + left.x) / 2 - KInt64(face.x), y = (right.y + left.y) / 2 - KInt64(face.y);
+  const bool isWithin = x >= 0 && x < face.width && y >= 0 && y < face.height,
+             isGiven = face.width != 0 && face.height != 0;
+  return right.confidence <= 100 && left.confidence <= 100 &&
+         (isWithin || !isGiven || a.workingData.isPlaced);
+}
+
 KResult FindFace(HKImage hImage, const KLParams& params, HKLAttributes hAttributes, bool* pIsFound) {
   const KRect& given = hAttributes->boundingRect;
   KListOf<KDetectedFace> faces;
@@ -53,7 +65,7 @@ KResult KLCreateTemplateFromPhoto(HKFace hFace, const KLParams* pParams, KBiomet
   }
   K_TRY(KLAttributesSetOriginalImage(attributes, image, nullptr));
 
-  bool isFound = attributes->rightEyeCenter.confidence <= 100 && attributes->leftEyeCenter.confidence <= 100;
+  bool isFound = HasEyes(*attributes);
   if (!isFound) K_TRY(FindFace(image, *pParams, attributes, &isFound));
   *pStatus = Status::ObjectNotFound;
   if (isFound) K_TRY(MakeTemplate(hFace, *pParams, attributes, pStatus));

@@ -119,6 +119,15 @@ KResult SetAngle(HKLAttributes hAttributes, KSingle& field, KSingle value, const
   return std::abs(value - field) <= epsilon ? KResult(0) : KSet(hAttributes, field, value, name);
 }
 
+// The centres are the right eye, the middle between both, the left eye and the mouth.
+KLWorkingData::EyesSource SourceOfCorrectedEyes(const KLWorkingData& before,
+                                                const KLFeaturePoint (&centers)[4]) {
+  const auto isMoved = [&](KInt32 i) { return before.centers[i] != centers[i]; };
+  return isMoved(1)                 ? KLWorkingData::Middle
+         : isMoved(0) || isMoved(2) ? KLWorkingData::Eyes
+                                    : std::max(before.eyesSource, KLWorkingData::Middle);
+}
+
 KUInt8 QualityOf(HKLTemplate hTemplate) {
   if (!hTemplate || hTemplate->records.count == 0) return kbqUnknown;
   const KUInt8 quality = static_cast<HKLRecord>(HKObject(hTemplate->records[0]))->quality;
@@ -220,7 +229,7 @@ KResult KLAttributesSetOriginalImage(HKLAttributes hAttributes, HKImage hOrigina
   hAttributes->originalImage = hOriginalImage;
   hAttributes->grayImage = std::move(gray);
   hAttributes->workingData = {};
-  return isAnother ? KBiometricAttributesSetQuality(hAttributes, kbqUnknown) : KResult(0);
+  return isAnother ? KLAttributesSetTemplateInternal(hAttributes, nullptr) : KResult(0);
 }
 
 KResult KLAttributesResetDerived(HKLAttributes hDst, KBoolean full) {
@@ -239,6 +248,7 @@ KResult KLAttributesResetDerived(HKLAttributes hDst, KBoolean full) {
   reset(a.livenessTargetYaw, 0, u"LivenessTargetYaw");
   reset(a.livenessTargetPitch, 0, u"LivenessTargetPitch");
   a.workingData = {};
+  a.tx = a.ty = a.tz = 0;  // it isn't followed from there
   KKeepFirst(result, KLAttributesSetTemplateInternal(hDst, nullptr));
   reset(a.thumbnail, nullptr, u"Thumbnail");
   reset(a.icaoWarnings, KIcaoWarnings::None, u"IcaoWarnings");
@@ -289,18 +299,22 @@ KResult KLAttributesCopyFrom(HKLAttributes hDst, HKLAttributes hSrc, KBoolean es
   return result;
 }
 
-KResult KLAttributesCheckWorkingData(HKLAttributes hAttributes) {
+KResult KLAttributesCheckWorkingData(HKLAttributes hAttributes, KBoolean isFound) {
   K_NOT_NULL(hAttributes);
   const KLAttributes& a = *hAttributes;
   const KLFeaturePoint centers[] = {a.rightEyeCenter, a.bothEyesCenter, a.leftEyeCenter, a.mouthCenter};
   KLWorkingData& data = hAttributes->workingData;
-  if (data.isPlaced && std::ranges::equal(data.centers, centers) &&
-      std::ranges::equal(data.featurePoints, a.featurePoints))
-    return 0;
-  const bool isAnother = data.isPlaced;
+  const bool hasSamePoints = std::ranges::equal(data.featurePoints, a.featurePoints);
+  if (isFound) data.eyesSource = KLWorkingData::FeaturePoints;
+  if (data.isPlaced && hasSamePoints && std::ranges::equal(data.centers, centers)) return 0;
+  const bool isAnother = data.isPlaced,
+             isCorrected = isAnother && !isFound && (hasSamePoints || a.featurePoints.count == 0);
+  const KLWorkingData::EyesSource source =
+      isCorrected ? SourceOfCorrectedEyes(data, centers) : KLWorkingData::FeaturePoints;
   data = {};
   K_TRY(data.featurePoints.CopyFrom(a.featurePoints));
   std::ranges::copy(centers, data.centers);
+  data.eyesSource = source;
   data.isPlaced = true;
   return isAnother ? KBiometricAttributesSetQuality(hAttributes, kbqUnknown) : KResult(0);
 }

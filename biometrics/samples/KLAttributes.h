@@ -133,5 +133,6 @@ KResult KLAttributesResetDerived(HKLAttributes hDst, KBoolean full);
 KResult KLAttributesCopyFrom(HKLAttributes hDst, HKLAttributes hSrc, KBoolean estimatedOnly);
 
 // Extraction begins with it: when eyes, mouth or feature points have moved since the working data were made,
-// those go, and the quality with them.
-KResult KLAttributesCheckWorkingData(HKLAttributes hAttributes);
+// those go, and the quality with them. Detection ends with it (`isFound`): who moves the eyes or the mouth
+// afterwards knows better than the feature points that were found.
+KResult KLAttributesCheckWorkingData(HKLAttributes hAttributes, KBoolean isFound);

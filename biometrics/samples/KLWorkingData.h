@@ -31,4 +31,5 @@ struct KLWorkingData {
   bool isPlaced = false;  // the next two tell of which place it is
   KLFeaturePoint centers[4];
   KListOf<KLFeaturePoint> featurePoints;
+  enum EyesSource { FeaturePoints, Middle, Eyes } eyesSource = FeaturePoints;  // or what was corrected since
 };

@@ -117,7 +117,6 @@ TEST(KLPhotoTest, FollowsTheImageAndTheEyes) {
   KLAttributes& face = FaceIn(photo);
   const KUInt16 rightEyeX = face.rightEyeCenter.x;
   K_OK(KLAttributesSetMouthCenter(&face, {615, face.mouthCenter.x, KUInt16(face.mouthCenter.y + 30), 100}));
-  K_OK(face.featurePoints.Clear());
   ASSERT_EQ(Process(photo), "Ok");
   EXPECT_LT(Compare(first, RecordIn(photo)), 48);
   EXPECT_EQ(face.rightEyeCenter.x, rightEyeX);
@@ -128,6 +127,40 @@ TEST(KLPhotoTest, FollowsTheImageAndTheEyes) {
   K_OK(KFaceSetImage(photo, KLTestPhotoOf(1)));
   ASSERT_EQ(Process(photo), "Ok");
   EXPECT_GE(Compare(first, RecordIn(photo)), 48);
+}
+
+TEST(KLPhotoTest, TakesTheFaceThatSomebodyPointsAt) {
+  const KLTestPhotoModels models;
+  constexpr KInt32 threshold = 48, toOther = kltPhotoWidth / 2;
+  const KRef<KLRecord> left = RecordOf(KLTestPhotoOf(1)), right = RecordOf(KLTestPhotoOf(2));
+  const KRef<KImage> image = KLTestPhotoOf(1);
+  KLTestAddPerson(image, 2);
+  const KRef<KFace> photo = SampleOf(image);
+  KRef<KLAttributes> face;
+  K_OK(KLAttributesCreate(face.Out()));
+  KRect rect = SquareOf(KLTestMeanHead());
+  K_OK(KLAttributesSetBoundingRect(face, rect));
+  K_OK(KFaceAddObject(photo, face));
+  ASSERT_EQ(Process(photo), "Ok");
+  EXPECT_GE(Compare(left, RecordIn(photo)), threshold);
+
+  rect = face->boundingRect;
+  rect.x += toOther;
+  K_OK(KLAttributesSetBoundingRect(face, rect));
+  ASSERT_EQ(Process(photo), "Ok");
+  EXPECT_LT(Compare(left, RecordIn(photo)), threshold);
+  EXPECT_GE(Compare(right, RecordIn(photo)), threshold);
+
+  const auto moveBack = [&](auto set, KLFeaturePoint center) {
+    center.x = KUInt16(center.x - toOther);
+    K_OK(set(face, center));
+  };
+  moveBack(KLAttributesSetRightEyeCenter, face->rightEyeCenter);
+  moveBack(KLAttributesSetLeftEyeCenter, face->leftEyeCenter);
+  moveBack(KLAttributesSetMouthCenter, face->mouthCenter);
+  ASSERT_EQ(Process(photo), "Ok");
+  EXPECT_GE(Compare(left, RecordIn(photo)), threshold);
+  EXPECT_LT(Compare(right, RecordIn(photo)), threshold);
 }
 
 TEST(KLPhotoTest, SaysWhyThereIsNoTemplate) {

@@ -140,15 +140,15 @@ TEST(KLAttributesTest, ExtractionStartsAnewForAnotherPlaceOrImage) {
   const KRef<KImage> image = NewImage();
   const KLFeaturePoint point{1025, 7, 8, 70};
   const auto isKept = [&](auto change) {
-    EXPECT_EQ(KLAttributesCheckWorkingData(face), 0);
+    EXPECT_EQ(KLAttributesCheckWorkingData(face, false), 0);
     EXPECT_EQ(KBiometricAttributesSetQuality(face, 50), 0);
     face->workingData.templateCrop = image;
     change();
-    EXPECT_EQ(KLAttributesCheckWorkingData(face), 0);
+    EXPECT_EQ(KLAttributesCheckWorkingData(face, false), 0);
     EXPECT_EQ(face->workingData.templateCrop != nullptr, face->quality == 50);
     return face->quality == 50;
   };
-  K_OK(KLAttributesCheckWorkingData(face));
+  K_OK(KLAttributesCheckWorkingData(face, false));
   EXPECT_EQ(face->quality, 77);  // that came with the template
   K_OK(KLAttributesSetOriginalImage(face, image, nullptr));
   EXPECT_TRUE(isKept([&] { K_OK(KLAttributesSetOriginalImage(face, image, nullptr)); }));
@@ -159,7 +159,7 @@ TEST(KLAttributesTest, ExtractionStartsAnewForAnotherPlaceOrImage) {
   EXPECT_FALSE(isKept([&] { K_OK(KLAttributesRemoveFeaturePointAt(face, 0)); }));
   const KRef<KLAttributes> other = NewFound();
   K_OK(KLAttributesCopyFrom(face, other, false));
-  K_OK(KLAttributesCheckWorkingData(face));
+  K_OK(KLAttributesCheckWorkingData(face, false));
   EXPECT_EQ(face->quality, 77);  // which was copied
   EXPECT_EQ(face->workingData.templateCrop, nullptr);
   face->isUpdating = true;
