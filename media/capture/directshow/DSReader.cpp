@@ -3,7 +3,8 @@
 #include "core/object/KError.h"
 #include "media/capture/directshow/DSMediaType.h"
 
-K_OBJECT_TYPE(DSReader, KMediaStreamReader)
+static constexpr KMethod constructors[] = {KMethodOf<DSReaderCreate>(u"DSReaderCreate")};
+K_OBJECT_TYPE(DSReader, KMediaStreamReader, .constructors = constructors)
 
 KResult DSReaderCreate(KMediaStreamSource* hSource, KMediaType mediaTypes, KBoolean isLive,
                        HKMediaReader* phReader) {

@@ -3,7 +3,8 @@
 #include "core/object/KError.h"
 #include "media/capture/KVideoFormat.h"
 
-K_OBJECT_TYPE(MFReader, KMediaStreamReader)
+static constexpr KMethod constructors[] = {KMethodOf<MFReaderCreate>(u"MFReaderCreate")};
+K_OBJECT_TYPE(MFReader, KMediaStreamReader, .constructors = constructors)
 
 KResult MFReaderCreate(KMediaStreamSource* hSource, KMediaType mediaType, KUInt32 flags,
                        HKMediaReader* phReader) {

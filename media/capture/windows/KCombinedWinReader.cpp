@@ -27,8 +27,8 @@ KResult KCombinedWinReaderCreate(HKWindowsMediaSource hSource, KMediaType mediaT
   K_NOT_NULL(phReader);
   KRef<KCombinedWinReader> reader;
   K_TRY(KCreate(reader.Out()));
-  K_TRY(CreateBase(*hSource, mediaType, flags, reader->base.Out()));
   K_TRY(KMediaReaderInit(reader, "CombinedWindowsMedia", hSource, mediaType, flags));
+  K_TRY(CreateBase(*hSource, mediaType, flags, reader->base.Out()));
   *phReader = reader.Detach();
   return 0;
 }

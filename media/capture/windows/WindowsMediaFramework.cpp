@@ -74,7 +74,8 @@ KResult WindowsMediaFrameworkCreate(HKMediaFramework* phFramework) {
   K_TRY(KCreate(framework.Out()));
   bool isAny = false;
   for (const auto& [member, create] : stacks) {
-    K_TRY(create((framework->*member).Out()));
+    const KResult result = create((framework->*member).Out());
+    if (result < 0) KErrorSuppressed(result);  // as libVLC does without its plug-ins: the others still read
     isAny |= bool(framework->*member);
   }
   if (isAny) *phFramework = framework.Detach();

@@ -28,7 +28,8 @@ KImageRotateFlipType TurnOf(WMOrientation orientation, WMPanel panel) {
 
 }  // namespace
 
-K_OBJECT_TYPE(WMReader, KMediaStreamReader)
+static constexpr KMethod constructors[] = {KMethodOf<WMReaderCreate>(u"WMReaderCreate")};
+K_OBJECT_TYPE(WMReader, KMediaStreamReader, .constructors = constructors)
 
 KResult WMReaderCreate(HKWMWinRTEngine hEngine, HKWMDeviceSource hSource, KMediaType mediaType,
                        KBoolean isLive, HKMediaReader* phReader) {

@@ -1,6 +1,7 @@
 #include "media/capture/windows/WindowsMediaFramework.h"
 
 #include "media/capture/KMediaLibraries.h"
+#include "media/capture/VlcFramework.h"
 #include "media/capture/windows/WindowsMediaSource.h"
 #include "tests/media/capture/ReaderTest.h"
 
@@ -83,4 +84,18 @@ TEST_F(WindowsMediaFrameworkTest, TakesWhatTheMachineHas) {
     K_OK(KObjectFreeArray(reinterpret_cast<HKObject*>(arhCameras), count));
   }
   platform::RemoveDevice("camera");
+}
+
+TEST_F(WindowsMediaFrameworkTest, DoesWithoutALibVlcThatFails) {
+  KRef<KString> parameter;
+  KRef<KArray> parameters;
+  K_OK(KStringCreate("--no-such-option", parameter.Out()));
+  const HKString hParameter = parameter;
+  K_OK(KArrayCreateFromStrings(&hParameter, 1, KAttributes::None, parameters.Out()));
+  framework = nullptr;  // libVLC forgets its parameters at its end
+  K_OK(VlcFrameworkSetInitParameter(parameters));
+  SetUp();
+  ASSERT_TRUE(framework);
+  K_OK(KMediaFrameworkCreateFileSource(framework, "film.mkv", kwmVlcFirst, source.Out()));
+  EXPECT_EQ(Choices(), "MFFileSource, DSUrlSource");
 }
