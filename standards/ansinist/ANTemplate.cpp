@@ -15,19 +15,14 @@ namespace {
 
 constexpr KUInt32 keptFlags = 0x00FC0008;
 
-// From version 5.0.
-constexpr KInt32 maxRecordCount = 1000, maxSignatureCount = 2;
-
 // A file with too many signatures is read: the check of its records tells it.
 KResult CheckCounts(const ANTemplate& transaction, const ANRecord& added, bool isRead) {
-  const auto& records = transaction.records;
-  if (transaction.version < an50) return 0;
-  if (records.count >= maxRecordCount)
+  constexpr KInt32 maxCount = 1000;
+  if (transaction.version >= an50 && transaction.records.count >= maxCount)
     return KErrorReportW(
         keNotSupported,
         u"ANTemplate already contains ANT_MAX_ANRECORD_COUNT records for version 5.0 or later");
-  const auto isSignature = [](const ANRecord* hRecord) { return hRecord->recordType->number == 8; };
-  if (!isRead && isSignature(&added) && std::ranges::count_if(records, isSignature) >= maxSignatureCount)
+  if (!isRead && added.recordType->number == 8 && ANHasTooManySignatures(transaction, 1))
     return KErrorReportW(keArgumentFormat,
                          u"ANSI/NIST template already contains maximal allowed Type-8 records");
   return 0;

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr KInt32 maxSignatureCount = 2;
-
 struct Numbered {  // a record, and a number that stands in it
   HANRecord hRecord;
   KInt32 number;
@@ -35,12 +33,10 @@ struct Rules {
   }
 
   KResult CheckSignatures() const {
-    const auto isSignature = [](const auto& record) { return record->recordType->number == 8; };
-    return transaction.version < an50 ||
-                   std::ranges::count_if(transaction.records, isSignature) <= maxSignatureCount
-               ? KResult(0)
-               : Report(transaction.records[0], anContentField,
-                        u"ANSI/NIST template contains more than maximal allowed Type-8 records");
+    return ANHasTooManySignatures(transaction)
+               ? Report(transaction.records[0], anContentField,
+                        u"ANSI/NIST template contains more than maximal allowed Type-8 records")
+               : KResult(0);
   }
 
   KResult CheckContexts() const {
@@ -116,6 +112,12 @@ KVersion SinceOf(const ANRecord& record, KInt32 fieldNumber) {
 
 }  // namespace
 
+bool ANHasTooManySignatures(const ANTemplate& transaction, KInt32 more) {
+  constexpr KInt32 maxCount = 2;
+  const auto isSignature = [](const auto& record) { return record->recordType->number == 8; };
+  return transaction.version >= an50 &&
+         std::ranges::count_if(transaction.records, isSignature) + more > maxCount;
+}
 KResult ANTemplateCheckRecords(HANTemplate hTemplate, KUInt32 flags) {
   const Rules rules{*hTemplate, flags};
   K_TRY(rules.CheckSignatures());
