@@ -87,10 +87,12 @@ const KWChar* FaultOfResolutions(const ANRecord& record) {
 
 constexpr ANXmlItem versionItems[] = {{"biom:TransactionMajorVersionValue", 0},
                                       {"biom:TransactionMinorVersionValue", 1}};
-constexpr ANXmlItems version{
-    versionItems, 2,  2,
-    nullptr,      {}, [](ANXmlTexts& texts) {
-                               texts = {texts[0].substr(0, 2), texts[0].substr(2)}; }};
+void SplitVersion(ANXmlTexts& texts) {  // "0502"
+  std::string minor = texts[0];
+  minor.erase(0, 2);
+  texts = {texts[0].substr(0, 2), minor};
+}
+constexpr ANXmlItems version{.items = versionItems, .count = 2, .write = SplitVersion};
 
 constexpr ANXmlItem contentItems[] = {{"biom:ContentFirstRecordCategoryCode", 0},
                                       {"biom:ContentRecordQuantity", 1}};

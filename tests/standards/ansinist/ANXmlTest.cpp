@@ -262,6 +262,13 @@ TEST(ANXmlTest, RecordsComeBackAsTheyWere) {
   }
 }
 
+TEST(ANXmlTest, VersionsMayHaveAnEmptySubField) {
+  KRef<ANTemplate> transaction;
+  K_OK(ANTestRead(ANTestRecord(1, {{2, "0502;"}, {3, "1/0"}}), 0, transaction.Out()));
+  const std::string text = WriteXml(transaction);
+  EXPECT_NE(text.find("<biom:TransactionMinorVersionValue>02<"), text.npos);
+}
+
 TEST(ANXmlTest, BinaryRecordsComeBackAsTheyWere) {
   const std::string finger("\x03\x01\x02\xFF\xFF\xFF\xFF\x01\0\x0A\0\x0B\x02picture", 20),
       scanned("\x01\0\0\0\x10\0\x0Apicture", 14),
