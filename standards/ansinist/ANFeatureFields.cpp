@@ -35,8 +35,8 @@ constexpr ANItem productItems[] = {
 constexpr ANLayout product = LayoutOf<Product>(productItems, u"M1 Cbeff {S} Type-9 record",
                                                u"information (CBI) field has an invalid format in");
 
-Product ProductOf(const ANRecord& record) {
-  const HANField hField = record.Find(productField);
+Product ProductOf(const ANRecord& record) {  // before 5.0, the fields are their owner's
+  const HANField hField = record.version >= an50 ? record.Find(productField) : nullptr;
   const bool isWhole = hField && hField->Items().count == KInt32(std::size(productItems));
   return isWhole ? ReadFirst<Product>(record, productField, product) : Product{};
 }

@@ -242,6 +242,16 @@ TEST(ANFeatureBlockTest, PrintsComeBackFromTransactions) {
   EXPECT_EQ(count, 254);
 }
 
+TEST(ANFeatureBlockTest, FieldsOfOldVersionsAreTheirOwners) {
+  KRef<ANTemplate> transaction;
+  KRef<FMRecord> features;
+  K_OK(ANTestRead(Bytes({}, "0400"), 0, transaction.Out(), ANValidationLevel::Standard));
+  K_OK(ANType9RecordGetIncits378(Print(transaction), features.Out()));
+  EXPECT_FALSE(features);
+  K_OK(ANType9RecordClearM1Block(Print(transaction)));
+  EXPECT_EQ(ANTestText(Print(transaction), 128), "300");
+}
+
 TEST(ANFeatureBlockTest, OldVersionsGetStandardMinutiae) {
   KRef<ANTemplate> transaction;
   K_OK(ANTestRead(Bytes({}, "0501"), 0, transaction.Out(), ANValidationLevel::Standard));
