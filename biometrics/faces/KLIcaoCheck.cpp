@@ -76,9 +76,10 @@ Warnings WarningsOfPlace(const KLAttributes& a, KDouble width, KDouble height) {
                 centerY = rect.y + rect.height / 2.,
                 halfWidth = (rect.width * cosine + rect.height * sine) / 2,
                 halfHeight = (rect.width * sine + rect.height * cosine) / 2;
-  const bool isBeyondLeft = centerX - halfWidth<margin, isBeyondRight = centerX + halfWidth> width - margin,
-             isBeyondTop =
-                 centerY - halfHeight<margin, isBeyondBottom = centerY + halfHeight> height - margin;
+  const bool isBeyondLeft = centerX - halfWidth < margin;
+  const bool isBeyondRight = centerX + halfWidth > width - margin;
+  const bool isBeyondTop = centerY - halfHeight < margin;
+  const bool isBeyondBottom = centerY + halfHeight > height - margin;
   const KDouble eyeDistance =
       std::hypot(a.rightEyeCenter.x - a.leftEyeCenter.x, a.rightEyeCenter.y - a.leftEyeCenter.y);
   const struct {

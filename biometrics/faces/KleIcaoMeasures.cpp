@@ -13,6 +13,11 @@ namespace {
 
 constexpr KInt32 levelCount = 256;
 
+// 50 where a measure, from 0 to 100, is at the middle.
+constexpr KDouble KleRemapConfidence(KDouble measure, KDouble middle) {
+  return measure < middle ? 50 * measure / middle : 50 * (measure - middle) / (100 - middle) + 50;
+}
+
 KUInt8 ToConfidence(KDouble value) {  // what is no number has failed
   return value != value ? kbqFailed : KUInt8(std::clamp(value, 0., 100.));
 }
