@@ -240,6 +240,7 @@ KResult KLExtractRecord(const KLExtractionParams* pParamsExtract, HKLAttributes 
   const Params& params = *pParamsExtract;
   const KUpdating updating(hAttributes);
   *pStatus = Status::None;
+  K_TRY(hRecord->ClearFeatures());  // of another face: the first ones count
   K_TRY(KLDetectAttributes(pParamsExtract, hAttributes));
   K_TRY(KeepEyes(hAttributes, hRecord));
   if (params.extendedRecord) {

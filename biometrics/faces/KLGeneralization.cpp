@@ -193,6 +193,7 @@ KResult KleGeneralizeRecords(KInt32 recordCount, const HKLRecord* arpRecords, HK
   result.templateSize = records[0]->templateSize;
   result.cbeffProductType = records[0]->cbeffProductType;
   K_TRY(VoteOnSubRecords(records, result));
+  K_TRY(result.ClearFeatures());
   KInt32 highestKind = -1;
   Mean quality, eyeDistance;
   for (const HKLRecord hRecord : records) {

@@ -33,7 +33,6 @@ KResult Detect(const KLStream& s, HKLAttributes hFace, Status* pStatus) {
              : faces.count > 1 && s.params.stream.disallowMultipleFaces ? Status::TooManyObjects
                                                                         : Status::None;
   if (*pStatus != Status::None) return 0;
-  hFace->tx = hFace->ty = hFace->tz = 0;  // its points are new, too
   return KleSetAttributesFromDetectedFace(hFace, &faces[0], s.params.extraction.faceMaskConfidenceThreshold,
                                           true, false);
 }

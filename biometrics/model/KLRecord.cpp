@@ -13,6 +13,11 @@ static constexpr KMember properties[] = {
 
 K_OBJECT_TYPE(KLRecord, KObject, .properties = properties)
 
+KResult KLRecord::ClearFeatures() {
+  K_TRY(featureBlocks.Clear());
+  return featureValues.Clear();
+}
+
 KResult KLRecord::AddFeatures(KUInt16 formatVersion, KUInt8 modelMajor, std::span<const KSingle> values) {
   const KInt32 offset = featureValues.count;
   if (values.size() > KSizeType(K_INT_MAX - offset)) return KErrorReportW(keOverflow);
@@ -81,8 +86,7 @@ KResult KLRecordCopyContents(HKLRecord pSrcRecord, KInt32 subrecordCount, KUInt3
   K_TRY(to.subRecords.Clear());
   for (; to.subRecordCount < subrecordCount; to.subRecordCount++)
     K_TRY(to.subRecords.AddRange(from.SubRecord(to.subRecordCount).first(to.templateSize)));
-  K_TRY(to.featureBlocks.Clear());
-  K_TRY(to.featureValues.Clear());
+  K_TRY(to.ClearFeatures());
   for (const KLFeatureBlock& block : from.featureBlocks)
     if (kinds.empty() || std::ranges::find(kinds, block.Kind()) != kinds.end())
       K_TRY(to.AddFeatures(block.formatVersion, block.modelMajor, from.Values(block)));

@@ -38,6 +38,7 @@ struct KLRecord final : KObject {
   std::span<KUInt8> SubRecord(KInt32 index) const {
     return subRecords.Span().subspan(KSizeType(index) * templateSize, templateSize);
   }
+  KResult ClearFeatures();
   KResult AddFeatures(KUInt16 formatVersion, KUInt8 modelMajor, std::span<const KSingle> values);
 
   KResult Clone(HKObject* phClone) override;

@@ -147,8 +147,7 @@ KResult Read(KLRecord& record, const void* pBuffer, KSizeType bufferSize, KSizeT
   record.cbeffProductType = stored.cbeffProductType;
   record.eyeDistance = stored.eyeDistance;
   record.isCompact = record.hasRectangle = false;
-  K_TRY(record.featureBlocks.Clear());
-  K_TRY(record.featureValues.Clear());
+  K_TRY(record.ClearFeatures());
   K_TRY(record.featurePoints.Clear());
   while (stored.blockCount > 0) {
     KLStoredBlock block;

@@ -169,6 +169,15 @@ Vectors VectorsOf(const KLRecord& record) {
   return vectors;
 }
 
+// Networks give vectors of length 1, and packed ones are hardly longer. One that is would be like half of all
+// people.
+bool IsVectorOfFace(const KLStoredBlock& block) {
+  constexpr double longest = 1.5;
+  double squares = 0;
+  for (KInt32 i = 0; i < block.count; i++) squares += double(ValueAt(block, i)) * ValueAt(block, i);
+  return squares <= longest * longest;
+}
+
 KResult Load(KLProbe::Features& features, const KLStoredBlock& block) {
   K_TRY(features.values.SetCount(block.count));
   K_TRY(features.weights.Clear());
@@ -182,7 +191,7 @@ KResult Load(KLProbe::Features& features, const KLStoredBlock& block) {
     largest = std::max(largest, std::abs(value));
   }
   features.weightUnit = largest / 32767.;
-  if (largest > 0 && std::isfinite(features.sum))  // else there is nothing to weigh, or no score
+  if (largest > 0)  // else there is nothing to weigh
     for (KInt32 i = 0; i < block.count; i++)
       features.weights[i] = KInt16(std::lround(features.values[i] / features.weightUnit));
   return 0;
@@ -190,8 +199,8 @@ KResult Load(KLProbe::Features& features, const KLStoredBlock& block) {
 
 KResult Load(KLProbe& probe, const Vectors& vectors) {
   for (KInt32 i = 0; i < KLProbe::NetworkCount; i++) {
-    probe.features[i].isPresent = vectors.isPresent[i];
-    if (vectors.isPresent[i]) K_TRY(Load(probe.features[i], vectors.blocks[i]));
+    probe.features[i].isPresent = vectors.isPresent[i] && IsVectorOfFace(vectors.blocks[i]);
+    if (probe.features[i].isPresent) K_TRY(Load(probe.features[i], vectors.blocks[i]));
   }
   return 0;
 }
@@ -230,9 +239,10 @@ KResult Compare(const KLProbe& probe, const Vectors& gallery, const KLMatchingPa
   K_TRY(Score(probe.features[network], gallery.blocks[network], KLProbe::Network(network), params, &score));
   const KSingle raw = score * 10000;
   if (!(std::abs(raw) < KSingle(K_INT_MAX))) return 0;  // of values that no network gives
-  pScore->isValid = true;
-  pScore->raw = KInt32(raw);
-  pScore->rounded = pScore->raw > 0 ? KInt32((KInt64(pScore->raw) + 5000) / 10000) : 0;
+  constexpr KInt32 harmless = 10;                       // most are, and need no closer look
+  const KInt32 rounded = raw > 0 ? KInt32((KInt64(raw) + 5000) / 10000) : 0;
+  if (rounded > harmless && !IsVectorOfFace(gallery.blocks[network])) return 0;
+  *pScore = {true, KInt32(raw), rounded};
   return 0;
 }
 

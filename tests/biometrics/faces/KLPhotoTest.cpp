@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "biometrics/faces/KLExtraction.h"
 #include "biometrics/fingers/identification/KLMatching.h"
 #include "tests/biometrics/faces/KLTestPhotos.h"
 
@@ -161,6 +162,22 @@ TEST(KLPhotoTest, TakesTheFaceThatSomebodyPointsAt) {
   ASSERT_EQ(Process(photo), "Ok");
   EXPECT_GE(Compare(left, RecordIn(photo)), threshold);
   EXPECT_LT(Compare(right, RecordIn(photo)), threshold);
+}
+
+TEST(KLPhotoTest, ARecordKeepsNothingOfTheFaceBefore) {
+  const KLTestPhotoModels models;
+  const KLExtractionParams params;
+  KRef<KLRecord> record;
+  K_OK(KLRecordCreateEx(0, record.Out()));
+  for (const KInt32 person : {1, 4}) {
+    const KRef<KFace> photo = SampleOf(KLTestPhotoOf(person));
+    Status status;
+    ASSERT_EQ(Process(photo), "Ok");
+    K_OK(KLExtractRecord(&params, &FaceIn(photo), &status, record));
+    EXPECT_EQ(status, Status::Ok);
+    EXPECT_EQ(record->featureBlocks.count, 1);
+    EXPECT_GE(Compare(RecordIn(photo), record), 48);
+  }
 }
 
 TEST(KLPhotoTest, SaysWhyThereIsNoTemplate) {

@@ -87,6 +87,24 @@ TEST(KLMatchingTest, ComparesTheLargestThatBothHave) {
   EXPECT_FALSE(score.isValid);
 }
 
+TEST(KLMatchingTest, NoVectorIsLikeEverybody) {
+  KUInt64 random = 1;
+  std::vector<KSingle> master = RandomFeatures(&random);
+  for (KSingle& value : master) value *= 20;
+  const KRef<KLRecord> made = NewFaceRecord(master),
+                       levels = Compact(made);  // the longest that can be packed
+  for (KInt32 person = 0; person < 100; person++) {
+    const KRef<KLRecord> face = NewFaceRecord(RandomFeatures(&random));
+    for (const auto& [probe, gallery] : {std::pair(made, face), {face, made}, {levels, face}, {face, levels}})
+      for (const KLMatchingParams& params :
+           {KLMatchingParams{}, KLMatchingParams{.quantisedComparison = true}}) {
+        KLScore score;
+        K_OK(Match(probe, gallery, params, &score));
+        EXPECT_LT(score.rounded, 48) << person;
+      }
+  }
+}
+
 TEST(KLMatchingTest, FindsEachFaceAmongManyStoredOnes) {
   constexpr KSizeType personCount = 100'000, soughtEach = 1000, featuresSize = 256;
   KUInt64 random = 1;
