@@ -101,6 +101,32 @@ void CheckTime(State& s) {
   }
 }
 
+// Whoever comes after a pause may be somebody else: what was seen and done until then counts no more.
+void BeginAnew(State& s) {
+  s.phase = State::Begin;
+  s.frameUse = KLFrameUse::CollectAnew;
+  s.samplesTaken = 0;
+  s.cooldown = restartCooldown;
+  s.isScoreHigh = false;
+  s.isScoreLow = true;
+  s.highTime = s.actionTime = 0;
+  s.targetsLeft = s.targetCount;
+  s.actionIndex = 0;
+  s.actionStatus = KLActionStatus::NotStarted;
+}
+
+void AwaitFace(State& s, KSingle seconds) {
+  constexpr KSingle moment = 0.1f;  // in which only the tracking fails, not the face
+  s.waitTime = 0;
+  s.frameUse = KLFrameUse::None;
+  s.awayTime += seconds;
+  if (s.awayTime <= moment) return;
+  if (s.result == KLLivenessResult::Undecided)
+    BeginAnew(s);
+  else
+    s.End(s.result);
+}
+
 // ---- What is asked for ----
 
 void ShowStillness(State& s) {
@@ -229,16 +255,6 @@ void HoldSuccess(State& s, KSingle seconds) {
   }
 }
 
-void CheckFinally(State& s) {
-  s.frameUse = KLFrameUse::None;
-  if (const KLLivenessResult limit = s.CheckLimits(); limit != KLLivenessResult::Undecided)
-    s.End(limit);
-  else if (s.result < KLLivenessResult::Undecided)
-    s.End(s.result);
-  else
-    s.Succeed(KLFrameUse::None);
-}
-
 void RunPhase(State& s, KLBlinkEvent event, KSingle score, KSingle seconds) {
   switch (s.phase) {
     case State::Begin:
@@ -272,7 +288,7 @@ void RunPhase(State& s, KLBlinkEvent event, KSingle score, KSingle seconds) {
     case State::SuccessHold:
       return HoldSuccess(s, seconds);
     case State::FinalCheck:
-      return CheckFinally(s);
+      return s.Fail();
     default:
       s.frameUse = KLFrameUse::None;
   }
@@ -307,6 +323,12 @@ void KLActiveLivenessState::Succeed(KLFrameUse use) {
 void KLActiveLivenessState::End(KLLivenessResult value) {
   result = value;
   phase = Finished;
+}
+
+void KLActiveLivenessState::Fail() {
+  const KLLivenessResult limit = CheckLimits();
+  frameUse = KLFrameUse::None;
+  End(limit != KLLivenessResult::Undecided ? limit : result);
 }
 
 KLLivenessResult KLActiveLivenessState::CheckLimits() const {
@@ -379,11 +401,13 @@ void KLActiveLivenessUpdate(KLActiveLivenessState* pState, const KLLivenessFrame
   s.actions = KLivenessAction::None;
   s.elapsed += frame.seconds;
   if (s.isRepeatable) Seed(s);
-  if (!frame.hasFace || !std::isfinite(frame.yaw) || !std::isfinite(frame.pitch) || s.IsFinished()) {
-    s.waitTime = 0;
+  if (s.IsFinished()) {
     s.frameUse = KLFrameUse::None;
     return;
   }
+  if (!frame.hasFace || !std::isfinite(frame.yaw) || !std::isfinite(frame.pitch))
+    return AwaitFace(s, frame.seconds);
+  s.awayTime = 0;
   const bool hasMoved = frame.motionLevel >= (s.mode == KLivenessMode::Simple ? 37 : 25) &&
                         s.elapsed >= 0.5f && !IsFarTurned(frame.yaw, frame.pitch) &&
                         !IsFarTurned(s.smoothYaw, s.smoothPitch);
@@ -397,7 +421,10 @@ void KLActiveLivenessUpdate(KLActiveLivenessState* pState, const KLLivenessFrame
   if (frame.passiveScore && s.mode != KLivenessMode::Simple && (!s.isActive || s.usesNetwork))
     WatchScore(s, score, frame.seconds);
   const KLBlinkEvent event = FollowBlinks(s, frame.blinkEvent, frame.seconds);
-  if (hasMoved && s.mode == KLivenessMode::Passive && !s.IsFinished()) s.phase = State::Watch;
+  if (hasMoved && s.mode == KLivenessMode::Passive && !s.IsFinished()) {
+    s.phase = State::Watch;
+    s.result = KLLivenessResult::Undecided;
+  }
   CheckTime(s);
   if (hasMoved && s.isActive) {
     s.phase = State::FinalCheck;

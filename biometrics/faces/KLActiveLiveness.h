@@ -113,6 +113,7 @@ struct KLActiveLivenessState {
   void Show(KLivenessAction action) { actions = actions | action; }
   void Succeed(KLFrameUse use);
   void End(KLLivenessResult value);
+  void Fail();                           // for the limit that was exceeded, else for the result
   KLLivenessResult CheckLimits() const;  // Undecided: there is time left
   bool IsConvincing() const;             // what the person did counts only for a face that looks alive
   void ChooseYawTarget();                // another one
@@ -121,7 +122,7 @@ struct KLActiveLivenessState {
 
   // What it remembers between frames
   KUInt64 random = 0;
-  KSingle elapsed = 0;
+  KSingle elapsed = 0, awayTime = 0;
   KInt32 yaw = 0, pitch = 0;  // smoothed, in whole degrees
   KInt32 cooldown = 5;        // frames
   KSingle successHold = 0;

@@ -160,10 +160,10 @@ KResult KLLivenessBlockProcess(KLLivenessBlock* pBlock, HKImage hImage, HKImage 
     s.End(KLLivenessResult::BadImage);
     return KErrorReportW(keBadModuleFormat);  // which callers know for bad images, too
   }
-  if (!face.isTracked) {
-    s.resetsPassive = true;
-  } else if (s.IsFinished()) {
+  if (s.IsFinished()) {
     b.idleSeconds += seconds;
+  } else if (!face.isTracked) {
+    s.resetsPassive = true;
   } else {
     if (std::exchange(s.hasRestarted, false) && !b.blink.usesNetwork) WatchEyesByTheirChange(b.blink);
     K_TRY(measures.Measure(&frame));

@@ -50,6 +50,7 @@ void AwaitBlink(State& s, KLBlinkEvent event, KSingle seconds) {
   if (s.phase == State::ActionCentre) {
     if (!IsCentred(s)) return AskToCentre(s);
     s.Show(KLivenessAction::Blink);
+    s.targetYaw = s.targetPitch = 0;  // no more those of a turn before
     s.frameUse = KLFrameUse::Challenge;
     s.phase = State::ActionBlink;
     return;
@@ -196,11 +197,7 @@ KResult KLParseRequestedActions(std::u16string_view text, KInt32 randomCount, KU
 
 void KLRunRequestedActions(State& s, KLBlinkEvent event, KSingle seconds) {
   if (s.IsFinished()) return;
-  if (s.result < KLLivenessResult::Undecided) {  // the sequence ends here
-    const KLLivenessResult limit = s.CheckLimits();
-    s.frameUse = KLFrameUse::None;
-    return s.End(limit != KLLivenessResult::Undecided ? limit : s.result);
-  }
+  if (s.result < KLLivenessResult::Undecided) return s.Fail();
   if (s.actionStatus == KLActionStatus::Running) Run(s, s.sequence[s.actionIndex], event, seconds);
   if (s.IsFinished() || s.result < KLLivenessResult::Undecided) return;
   if (s.actionStatus == KLActionStatus::Done) {

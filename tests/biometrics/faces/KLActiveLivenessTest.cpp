@@ -79,11 +79,43 @@ TEST(KLActiveLivenessTest, MotionAndCoveredEyesEndARun) {
   KLActiveLivenessUpdate(&run, moved);
   EXPECT_EQ(run.result, KLLivenessResult::Spoof);
   EXPECT_EQ(run.frameUse, KLFrameUse::CollectAnew);
-  K_OK(KLActiveLivenessSetup(&run, KLTestLivenessParams(KLivenessMode::Passive)));
-  KLActiveLivenessUpdate(&run, still);
+  KLStreamParams passive = KLTestLivenessParams(KLivenessMode::Passive);
+  passive.livenessBlinkTimeout = 0;
+  K_OK(KLActiveLivenessSetup(&run, passive));
+  while (run.result != KLLivenessResult::Live) KLActiveLivenessUpdate(&run, still);
+  KLActiveLivenessUpdate(&run, moved);  // it may be somebody else now
+  EXPECT_EQ(run.result, KLLivenessResult::Undecided);
   KLActiveLivenessUpdate(&run, covered);
   EXPECT_TRUE(run.IsFinished());
   EXPECT_EQ(run.result, KLLivenessResult::Undecided);
+}
+
+// Somebody steps aside, and who comes next may be a picture that the network takes for a face.
+TEST(KLActiveLivenessTest, NobodyTakesThePlaceOfWhoIsLive) {
+  const struct {
+    bool isPictureFirst, isPictureLast;
+  } cases[] = {{false, true}, {true, false}, {false, false}};
+  for (const KLivenessMode mode : kltLivenessModes)
+    for (const auto& [isPictureFirst, isPictureLast] : cases)
+      for (KSingle change = 0.4f; change < 8; change += 0.4f) {
+        KLActiveLivenessState run;
+        K_OK(KLActiveLivenessSetup(&run, KLTestLivenessParams(mode, " ", 7)));
+        KLTestPerson person, picture{.obeys = false, .score = mode == KLivenessMode::Simple ? 0.3f : 0.9f};
+        KInt32 ofPicture = 0;  // frames that may become templates
+        while (!run.IsFinished()) {
+          const bool isAway = run.elapsed >= change && run.elapsed < change + 0.2f;
+          const bool isPicture = run.elapsed < change ? isPictureFirst : isPictureLast;
+          KLActiveLivenessUpdate(&run, isAway ? KLLivenessFrame{.seconds = kltFrameTime}
+                                              : (isPicture ? picture : person).Act(run));
+          run.hasRestarted = run.resetsPassive = false;
+          if (run.frameUse == KLFrameUse::CollectAnew) ofPicture = 0;
+          if (run.frameUse > KLFrameUse::None) ofPicture += isPicture;
+          if (run.frameUse == KLFrameUse::Sample) run.samplesTaken++;
+        }
+        const bool isLive = run.result == KLLivenessResult::Live;
+        EXPECT_TRUE(isPictureFirst || isPictureLast ? !isLive || ofPicture == 0 : isLive)
+            << KInt32(mode) << " " << isPictureFirst << isPictureLast << " " << change;
+      }
 }
 
 TEST(KLActiveLivenessTest, ReadsSequencesOfActions) {

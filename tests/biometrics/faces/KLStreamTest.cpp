@@ -148,30 +148,55 @@ TEST(KLStreamTest, EndsWheneverTheCallerWants) {
   }
 }
 
-TEST(KLStreamTest, OnlyThePersonWhoIsLiveGetsATemplate) {
+struct LivenessModels : KLTestPhotoModels {
+  explicit LivenessModels(KSingle score) {
+    Add("faces/detect-segments/liveness/eye", 0x100,
+        ShapeModelWriter{.meanShape = std::vector<KSingle>(10, 0.5f)}.Write());
+    Add("faces/detect-segments/liveness/passive", 0x100, NetThatSays({1, 3, 336, 336}, {1, 1}, {score}));
+  }
+};
+
+KLParams LivenessParams(KLivenessMode mode) {
   KLParams params;
-  params.stream.livenessMode = KLivenessMode::Custom;
+  params.stream.livenessMode = mode;
   params.stream.livenessCustomSequence = KLDefaultText(u"keepStill");
+  params.stream.livenessBlinkTimeout = 0;
   params.stream.livenessSeparateBlink = params.stream.parallelPassiveLiveness = false;
   params.stream.livenessConstDeltaTime = 40;
   params.stream.disallowMultipleFaces = true;  // the test's models lose a face that they follow for long
+  return params;
+}
+
+TEST(KLStreamTest, OnlyThePersonWhoIsLiveGetsATemplate) {
   const std::vector film = FilmOf(1, false);
   const struct {
     KSingle score;
     Status status;
   } cases[] = {{0.9f, Status::Ok}, {0.1f, Status::SpoofDetected}};
   for (const auto& [score, status] : cases) {
-    KLTestPhotoModels models;
-    models.Add("faces/detect-segments/liveness/eye", 0x100,
-               ShapeModelWriter{.meanShape = std::vector<KSingle>(10, 0.5f)}.Write());
-    models.Add("faces/detect-segments/liveness/passive", 0x100,
-               NetThatSays({1, 3, 336, 336}, {1, 1}, {score}));
-    const Outcome outcome = Film(params, film, 2000);
+    const LivenessModels models(score);
+    const Outcome outcome = Film(LivenessParams(KLivenessMode::Custom), film, 2000);
     EXPECT_EQ(outcome.endedWith, status);
     EXPECT_EQ(outcome.status, status);
     EXPECT_EQ(outcome.face->livenessAction, KLivenessAction::None);
     if (outcome.status == Status::Ok) EXPECT_GE(Compare(outcome.face->faceTemplate, 1), 48);
   }
+}
+
+TEST(KLStreamTest, WhoWasThereBeforeGetsNoPartInTheTemplate) {
+  constexpr KSizeType before = 36, away = 5;  // frames: just until the last moment of the run
+  const LivenessModels models(0.9f);
+  const std::vector first = FilmOf(2, false), last = FilmOf(1, false);
+  std::vector<KRef<KImage>> film;
+  for (KSizeType i = 0; i < 200; i++)
+    film.push_back(i < before          ? first[i % first.size()]
+                   : i < before + away ? KLTestNewPicture(kltPhotoWidth, kltPhotoHeight)
+                                       : last[i % last.size()]);
+  const Outcome outcome = Film(LivenessParams(KLivenessMode::Passive), film, 2000);
+  ASSERT_EQ(outcome.status, Status::Ok);
+  EXPECT_GE(outcome.face->baseFrameIndex, before + away);
+  EXPECT_GE(Compare(outcome.face->faceTemplate, 1), 48);
+  EXPECT_LT(Compare(outcome.face->faceTemplate, 2), 48);
 }
 
 TEST(KLStreamTest, FramesVoteOnGenderAgeAndEthnicity) {
