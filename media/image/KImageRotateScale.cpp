@@ -84,7 +84,7 @@ struct Region {
   }
 
   KInt32 GetPlace(double sourcePlace, KInt32 size) const {  // in 256ths of a pixel
-    return Clamp(std::floor(((sourcePlace + 0.5) * zoom - 0.5) * 256 + 0.5), (size - 1) * 256);
+    return Clamp(((sourcePlace + 0.5) * zoom - 0.5) * 256 + 0.5, (size - 1) * 256);
   }
 };
 
