@@ -127,27 +127,26 @@ Outcome Judge(KLStreamParams params, Subject subject, KLTestPerson person = {}) 
 
 }  // namespace
 
-TEST(KLLivenessBlockTest, WhoDoesWhatHeIsAskedIsLive) {
+struct KLLivenessModesTest : testing::TestWithParam<KLivenessMode> {  // one process for each mode
   const Models models;
-  for (const KLivenessMode mode : kltLivenessModes) {
-    const Outcome outcome = Judge(KLTestLivenessParams(mode), Subject::Person);
-    EXPECT_EQ(outcome.result, KLLivenessResult::Live) << KInt32(mode) << " " << outcome.seconds;
-  }
+  const KLStreamParams params = KLTestLivenessParams(GetParam());
+};
+
+TEST_P(KLLivenessModesTest, WhoDoesWhatHeIsAskedIsLive) {
+  const Outcome outcome = Judge(params, Subject::Person);
+  EXPECT_EQ(outcome.result, KLLivenessResult::Live) << outcome.seconds;
 }
 
-TEST(KLLivenessBlockTest, NobodyElseIs) {
-  const Models models;
-  for (const KLivenessMode mode : kltLivenessModes) {
-    const KLStreamParams params = KLTestLivenessParams(mode);
-    EXPECT_LT(Judge(params, Subject::Person, {.obeys = false}).result, KLLivenessResult::Undecided)
-        << KInt32(mode);
-    if (mode != KLivenessMode::Custom)  // whose turns by lot a picture may follow
-      EXPECT_LT(Judge(params, Subject::Picture).result, KLLivenessResult::Undecided) << KInt32(mode);
-    EXPECT_LT(Judge(params, Subject::PictureOnScreen).result, KLLivenessResult::Undecided) << KInt32(mode);
-  }
-  EXPECT_LT(Judge(KLTestLivenessParams(KLivenessMode::Simple), Subject::StaringPerson).result,
-            KLLivenessResult::Undecided);
+TEST_P(KLLivenessModesTest, NobodyElseIs) {
+  EXPECT_LT(Judge(params, Subject::Person, {.obeys = false}).result, KLLivenessResult::Undecided);
+  EXPECT_LT(Judge(params, Subject::PictureOnScreen).result, KLLivenessResult::Undecided);
+  if (GetParam() != KLivenessMode::Custom)  // whose turns by lot a picture may follow
+    EXPECT_LT(Judge(params, Subject::Picture).result, KLLivenessResult::Undecided);
+  if (GetParam() == KLivenessMode::Simple)
+    EXPECT_LT(Judge(params, Subject::StaringPerson).result, KLLivenessResult::Undecided);
 }
+
+INSTANTIATE_TEST_SUITE_P(, KLLivenessModesTest, testing::ValuesIn(kltLivenessModes));
 
 TEST(KLLivenessBlockTest, SeesBlinksWithoutANetwork) {
   const Models models;

@@ -9,7 +9,7 @@
 #include "biometrics/faces/KLActiveLiveness.h"
 #include "tests/KTest.h"
 
-inline constexpr KSingle kltFrameTime = 0.04f;
+inline constexpr KSingle kltFrameTime = 0.08f;
 
 struct KLTestPerson {
   bool obeys = true;
