@@ -121,10 +121,12 @@ void AwaitFace(State& s, KSingle seconds) {
   s.frameUse = KLFrameUse::None;
   s.awayTime += seconds;
   if (s.awayTime <= moment) return;
-  if (s.result == KLLivenessResult::Undecided)
-    BeginAnew(s);
-  else
+  if (s.result != KLLivenessResult::Undecided)
     s.End(s.result);
+  else if (s.elapsed > s.maxDuration)
+    s.End(KLLivenessResult::TooLong);
+  else
+    BeginAnew(s);
 }
 
 // ---- What is asked for ----

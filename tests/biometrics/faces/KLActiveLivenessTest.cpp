@@ -48,6 +48,11 @@ TEST(KLActiveLivenessTest, WhoDoesNothingIsNot) {
                                   {.obeys = false, .score = mode == KLivenessMode::Simple ? 0.3f : 0.9f});
     EXPECT_LT(outcome.result, KLLivenessResult::Undecided) << KInt32(mode);
     EXPECT_LT(outcome.seconds, 31);
+
+    KLActiveLivenessState empty;
+    K_OK(KLActiveLivenessSetup(&empty, KLTestLivenessParams(mode)));
+    while (!empty.IsFinished() && empty.elapsed < 60) KLActiveLivenessUpdate(&empty, {.seconds = 0.5f});
+    EXPECT_EQ(empty.result, KLLivenessResult::TooLong);
   }
 }
 

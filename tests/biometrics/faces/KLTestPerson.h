@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "biometrics/faces/KLActiveLiveness.h"
+#include "core/base/KNames.h"
 #include "tests/KTest.h"
 
 inline constexpr KSingle kltFrameTime = 0.08f;
@@ -54,6 +55,12 @@ inline KLStreamParams KLTestLivenessParams(KLivenessMode mode, const char* seque
   params.livenessCustomSequence = KLDefaultText(std::u16string(sequence, sequence + std::strlen(sequence)));
   params.livenessSeed = seed;
   return params;
+}
+
+inline void PrintTo(KLivenessMode mode, std::ostream* pStream) {
+  KRef<KString> name;
+  (void)KEnumToString(KEnumLink<KLivenessMode>::text, KInt32(mode), name.Out());
+  *pStream << KTestText(name);
 }
 
 inline constexpr KLivenessMode kltLivenessModes[] = {KLivenessMode::Passive, KLivenessMode::Active,
