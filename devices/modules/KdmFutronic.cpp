@@ -61,7 +61,7 @@ constexpr KFPosition slaps[] = {
 
 struct FutronicDevice final : KdmDevice {
   FtrDeviceInfo info{.size = sizeof(FtrDeviceInfo)};
-  bool hasDiodes = false;
+  bool hasDiodes = false, canRoll = false;
   KInt32 fakeDetectionMode = 0;  // that it can do; 0: none
 
   // Of the capture that runs:
@@ -106,19 +106,19 @@ KResult FutronicDevice::Close() {
 
 KResult FutronicDevice::Describe() {
   char serial[33] = {};
-  bool detectsFakes, detectsFakesWell, rolls;
+  bool detectsFakes, detectsFakesWell;
   K_TRY(K_VENDOR(ftrScanGetDeviceInfo, handle, &info));
   K_TRY(K_VENDOR(ftrScanGetSerialNumber, handle, serial));
   K_TRY(Has(ftrDetectsFakes, &detectsFakes));
   K_TRY(Has(ftrDetectsFakesWell, &detectsFakesWell));
-  K_TRY(Has(ftrRolls, &rolls));
+  K_TRY(Has(ftrRolls, &canRoll));
   K_TRY(Has(ftrHasDiodes, &hasDiodes));
   hasDiodes = hasDiodes && api.ftrScanGetDiodesStatus && api.ftrScanSetDiodesStatus;
-  rolls = rolls && api.ftrScanRollStart && api.ftrScanRollAbort && api.ftrScanRollGetImage;
+  canRoll = canRoll && api.ftrScanRollStart && api.ftrScanRollAbort && api.ftrScanRollGetImage;
   if (api.ftrScanSetProperty) fakeDetectionMode = detectsFakesWell ? 8 : detectsFakes ? 1 : 0;
   canDetectSpoofs = fakeDetectionMode != 0;
   K_TRY(impressionTypes.Add(KFImpressionType::LiveScanPlain));
-  if (rolls) K_TRY(impressionTypes.Add(KFImpressionType::LiveScanRolled));
+  if (canRoll) K_TRY(impressionTypes.Add(KFImpressionType::LiveScanRolled));
   K_TRY(positions.Add(KFPosition::Unknown));
   if (HasFingerLights()) {
     K_TRY(positions.AddRange(kdmTenFingers));
@@ -138,6 +138,7 @@ KResult FutronicDevice::Begin(KdmCapture& capture) {
   isFirstFrame = true;
   if (isRolled && !capture.request.isAutomatic)
     return KErrorReportW(keInvalidOperation, u"Non-automatic roll capture is not supported");
+  if (isRolled && !canRoll) return KErrorReportW(keNotSupported);
   handle = api.ftrScanOpenDeviceOnInterface(number);
   K_TRY(Check(handle, u"ftrScanOpenDeviceOnInterface"));
   K_TRY(PrepareScanner());

@@ -221,7 +221,7 @@ KResult List(const KdmDevices&, KdmDevices* pFound) {
 
 KResult CheckLibraries(HKString hFolder) {
   return KdmCheckMaker(u"Venus.dll", hFolder, u"NITGEN", false,
-                       u"Venus.dll is not indented for use with NITGEN device");
+                       u"Venus.dll is not indented for use with NITGen device");
 }
 KResult Start(HKString) { return K_VENDOR(NBioAPI_Init, &library); }
 KResult Stop() { return K_VENDOR(NBioAPI_Terminate, std::exchange(library, 0)); }

@@ -50,7 +50,8 @@ constexpr KdmRow<const KWChar*> models[] = {
 struct BioMiniDevice final : KdmDevice {
   KInt32 interfaceNumber = 0;  // changes when others come and go
   std::mutex frameLock;
-  KRef<KImage> frame;  // under it: that wasn't shown yet
+  KRef<KImage> frame;          // under it: that wasn't shown yet
+  UfsHandle handle = nullptr;  // of the capture that runs: an unplugged scanner gives no new one
 
   KResult Describe();
   KResult Begin(KdmCapture& capture) override;
@@ -96,7 +97,6 @@ KResult BioMiniDevice::Begin(KdmCapture& capture) {
     if (result < 0) KErrorSuppressed(result);
     return 1;
   };
-  UfsHandle handle;
   K_TRY(GetHandle(&handle));
   {
     const std::lock_guard guard(frameLock);
@@ -116,9 +116,7 @@ KResult BioMiniDevice::TakeFrame(const std::uint8_t* pPixels, KInt32 width, KInt
 }
 
 KResult BioMiniDevice::Grab(KdmCapture& capture, KBiometricStatus* pStatus) {
-  UfsHandle handle;
   KInt32 isOn;
-  K_TRY(GetHandle(&handle));
   K_TRY(K_VENDOR(UFS_IsSensorOn, handle, &isOn));
   if (!isOn) return KErrorReportW(keInvalidOperation, u"Lost connection to scanner");
   const std::lock_guard guard(frameLock);

@@ -86,9 +86,10 @@ struct UpekDevice final : KdmDevice {
   KResult Close() override;
   KResult Begin(KdmCapture& capture) override;
   KResult Grab(KdmCapture& capture, KBiometricStatus* pStatus) override;
-  KResult Cancel() override;
+  KResult Cancel() override { return Stop(1); }
 
   ABSOperation MakeOperation(KUInt32 id, KInt32 timeout);
+  KResult Stop(KUInt32 operationId) const;
   void StopWhenOver(KUInt32 operationId);
   KResult CheckStopped();
   KResult AwaitFinger(KBiometricStatus* pStatus);
@@ -136,9 +137,14 @@ ABSOperation UpekDevice::MakeOperation(KUInt32 id, KInt32 timeout) {
   return {id, this, ask, timeout, 0};
 }
 
+KResult UpekDevice::Stop(KUInt32 operationId) const {  // which may have ended already
+  const ABSStatus answer = api.ABSCancelOperation(connection, operationId);
+  return answer == ABSOperationNotFound ? KResult(0) : Check(answer, u"ABSCancelOperation");
+}
+
 void UpekDevice::StopWhenOver(KUInt32 operationId) {
   if (!pCapture->IsOver()) return;
-  stopped = K_VENDOR(ABSCancelOperation, connection, operationId);
+  stopped = Stop(operationId);
   if (stopped < 0) (void)KErrorGetLast(0, whyNotStopped.Out());
 }
 
@@ -174,17 +180,12 @@ KResult UpekDevice::GrabImage(KdmCapture& capture, KBiometricStatus* pStatus) {
                         capture.image.Out());
 }
 
-KResult UpekDevice::Cancel() {
-  const ABSStatus answer = api.ABSCancelOperation(connection, 1);
-  return answer == ABSOperationNotFound ? KResult(0) : Check(answer, u"ABSCancelOperation");
-}
-
 KResult List(const KdmDevices&, KdmDevices* pFound) {
   Result<ABSDeviceList> list;
   K_TRY(K_VENDOR(ABSEnumerateDevices, "usb", &list.p));
   for (KUInt32 i = 0; i < list->count; i++) {
     pFound->push_back(std::make_shared<UpekDevice>());
-    pFound->back()->identity = list->entries[i].connectionString;
+    pFound->back()->identity = KdmText(list->entries[i].connectionString);
   }
   return 0;
 }

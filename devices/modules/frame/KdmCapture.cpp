@@ -155,6 +155,11 @@ void KdmCapture::End() {
   changed.notify_all();
 }
 
+void KdmCapture::AwaitEnd() {
+  std::unique_lock guard(lock);
+  changed.wait(guard, [this] { return hasEnded; });
+}
+
 KResult KdmCapture::Cancel() {
   {
     const std::lock_guard guard(lock);

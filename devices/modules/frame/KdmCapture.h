@@ -52,8 +52,10 @@ class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
   bool WaitUntilOver(KInt32 milliseconds);
 
   KResult Run(HKImage* phImage, KBiometricStatus* pStatus);
-  void End();        // after its device is free for the next one
-  KResult Cancel();  // returns after that; at once to those who are just shown a frame
+  void End();  // after its device is free for the next one
+  // Returns after that; at once to those who are just shown a frame, and when the device refuses.
+  KResult Cancel();
+  void AwaitEnd();
 
  private:
   KResult TakeFrame();

@@ -228,6 +228,7 @@ KResult KdmModuleState::Close(KdmDevice& device) {
     capture = device.capture;
   }
   KResult result = capture ? capture->Cancel() : KResult(0);
+  if (result < 0) capture->AwaitEnd();  // it still uses the device
   KKeepFirst(result, device.Close());
   return result;
 }

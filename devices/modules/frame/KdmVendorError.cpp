@@ -11,7 +11,9 @@ KResult KdmReportVendorError(const KdmVendorErrors& errors, KInt32 code, const K
   const KText ownMessage(error.message);
   const HKString hMessage = KStringIsNullOrEmpty(message) ? ownMessage : message;
   const std::u16string callStack = u"   at " + std::u16string(function) + u"\r\n";
-  (void)KErrorReportN(keExternal, hMessage, nullptr, code, callStack, skipsThisFrame);
-  if (error.result == keExternal) return keExternal;
+  const bool isExternal = error.result == keExternal;
+  (void)KErrorReportN(keExternal, hMessage, nullptr, code, callStack,
+                      skipsThisFrame | isExternal * kefNoCallStack);
+  if (isExternal) return keExternal;
   return KErrorReportN(error.result, hMessage, nullptr, 0, nullptr, skipsThisFrame | kefKeepPrevious);
 }

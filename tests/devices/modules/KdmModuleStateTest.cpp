@@ -218,6 +218,26 @@ TEST_F(KdmModuleStateTest, AFailedCancelDisturbsNoLaterCapture) {
   EXPECT_EQ(status, Status::Ok);
 }
 
+TEST_F(KdmModuleStateTest, AFailedCancelClosesNoScannerThatCaptures) {
+  const KRef<KFScanner> device = Device(0);
+  std::atomic<bool> isGrabbing{false};
+  script.cancelCount = script.closedCount = 0;
+  script.cancelled = KResult(keIO);
+  script.grab = [&](KdmCapture&, Status*) {
+    isGrabbing = true;
+    while (script.cancelCount == 0) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    EXPECT_EQ(script.closedCount, 0);
+    return KResult(0);
+  };
+  std::thread capturing(
+      [&] { EXPECT_EQ(KFScannerCapture(device, finger, -1, &status), keInvalidOperation); });
+  while (!isGrabbing) std::this_thread::yield();
+  K_OK(KPluginUnplug(plugin));
+  capturing.join();
+  EXPECT_EQ(script.closedCount, 1);
+}
+
 TEST_F(KdmModuleStateTest, AListenerMayCancelWhatItSees) {
   const KRef<KFScanner> device = Device(0);
   script.grab = [](KdmCapture&, Status*) { return KResult(0); };

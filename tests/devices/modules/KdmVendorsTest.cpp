@@ -44,6 +44,15 @@ TEST_F(KdmFutronicTest, ClosesTheScannerWhateverFails) {
   EXPECT_EQ(scanner.CallsOf("ftrScanOpenDeviceOnInterface"), scanner.CallsOf("ftrScanCloseDevice"));
 }
 
+TEST_F(KScannerTest, FutronicRollsOnlyWhereTheScannerCan) {
+  K_OK(KScannerFamiliesPlug(manager, "Futronic"));
+  scanner.Answer("ftrRolls", 1);
+  PlugIn("1491", "Futronic");
+  finger->impressionType = KFImpressionType::LiveScanRolled;
+  K_FAILS("-6 Operation is not supported", KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(scanner.CallsOf("ftrScanRollStart"), 0);
+}
+
 class KdmUpekTest : public KScannerTest {
  protected:
   void SetUp() override { K_OK(KScannerFamiliesPlug(manager, "Upek")); }
@@ -59,6 +68,19 @@ TEST_F(KdmUpekTest, TellsTheLibrarysErrors) {
   ASSERT_EQ(error->innerErrors.size(), 1u);
   EXPECT_EQ(error->innerErrors[0]->externalError, -5002);
   EXPECT_EQ(KTestText(error->innerErrors[0]->externalCallStack), "   at ABSRawGrabImage\r\n");
+}
+
+// The one who cancels and the library, which asks meanwhile, may both stop the same wait.
+TEST_F(KdmUpekTest, AWaitThatHasEndedAlreadyIsStoppedAsWell) {
+  PlugIn("147E");
+  scanner.Answer("ABSCancelOperation", -5013);
+  std::thread other([this] {
+    while (scanner.CallsOf("ABSRawGrabImage") == 0) std::this_thread::yield();
+    K_OK(KFScannerCancel(device));
+  });
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  other.join();
+  EXPECT_EQ(status, Status::Canceled);
 }
 
 TEST_F(KdmUpekTest, LeavesOutAScannerThatDoesNotOpen) {
@@ -141,7 +163,7 @@ TEST_F(KdmNitgenTest, RefusesTheLibraryOfAnotherMaker) {
   K_OK(KPluginPlug(plugin));
   ASSERT_TRUE(plugin->error);
   EXPECT_EQ(plugin->error->code, keModuleNotFound);
-  EXPECT_EQ(KTestText(plugin->error->message), "Venus.dll is not indented for use with NITGEN device");
+  EXPECT_EQ(KTestText(plugin->error->message), "Venus.dll is not indented for use with NITGen device");
   std::ofstream(folder / "Venus.so.company") << "Nitgen Co.";
   K_OK(KPluginPlug(plugin));
   EXPECT_EQ(plugin->state, KPluginState::Plugged);
@@ -214,6 +236,17 @@ TEST_F(KScannerTest, CertisTellsTheLibrarysErrors) {
   scanner.Answer("ID3CER_GetFingerprintImage", 0xF002);
   K_OK(KFScannerCapture(device, finger, -1, &status));
   EXPECT_EQ(status, Status::Canceled);
+}
+
+TEST_F(KScannerTest, BioMiniTellsWhenItIsUnplugged) {
+  K_OK(KScannerFamiliesPlug(manager, "SupremaBioMini"));
+  PlugIn("16D1");
+  std::thread other([this] {
+    while (scanner.CallsOf("UFS_StartCapturing") == 0) std::this_thread::yield();
+    scanner.Unplug();
+  });
+  K_FAILS("-7 Lost connection to scanner", KFScannerCapture(device, finger, -1, &status));
+  other.join();
 }
 
 TEST_F(KScannerTest, HFSecurityStopsTheLibraryWithTheCapture) {

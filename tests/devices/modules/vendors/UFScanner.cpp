@@ -15,13 +15,12 @@ std::atomic<bool> isCapturing;
 
 void GiveFrames(UfsFrameProc proc, void* pParam) {
   static const std::vector<std::uint8_t> empty(ScriptedScanner::Print().size(), 255);
-  while (isCapturing) {
+  while (isCapturing && scanner.IsPlugged()) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const bool isFingerOn = scanner.HasFinger();
     const auto& pixels = isFingerOn ? ScriptedScanner::Print() : empty;
-    if (scanner.IsPlugged())
-      proc(&scanner, isFingerOn, pixels.data(), ScriptedScanner::width, ScriptedScanner::height,
-           ScriptedScanner::resolution, pParam);
+    proc(&scanner, isFingerOn, pixels.data(), ScriptedScanner::width, ScriptedScanner::height,
+         ScriptedScanner::resolution, pParam);
   }
 }
 
@@ -39,7 +38,8 @@ UfsStatus UFS_GetScannerNumber(std::int32_t* pNumber) {
 
 UfsStatus UFS_GetScannerHandle(std::int32_t, UfsHandle* pHandle) {
   *pHandle = &scanner;
-  return scanner.Enter(__func__);
+  const UfsStatus answer = scanner.Enter(__func__);
+  return scanner.IsPlugged() ? answer : -211;
 }
 
 UfsStatus UFS_GetScannerID(UfsHandle, char* text) {

@@ -21,8 +21,8 @@ ABSStatus Await(const ABSOperation& operation, int milliseconds) {
   using Event = ScriptedScanner::Event;
   constexpr int step = 5;
   for (int waited = 0; waited < milliseconds; waited += step) {
-    operation.callback(&operation, 0, nullptr);
     const Event event = scanner.AwaitFinger(step);
+    operation.callback(&operation, 0, nullptr);
     if (event == Event::Finger) return 0;
     if (event == Event::Canceled) return ABSCanceled;
     if (event == Event::Unplugged) return noSuchDevice;

@@ -46,7 +46,7 @@ FtrBool ftrScanGetDeviceInfo(FtrHandle, FtrDeviceInfo* pInfo) {
 }
 
 FtrBool ftrScanIsScannerFeaturePresent(FtrHandle, FtrFeature feature, FtrBool* pIsPresent) {
-  *pIsPresent = feature != ftrDetectsFakes && feature != ftrDetectsFakesWell;
+  *pIsPresent = feature == ftrHasDiodes || (feature == ftrRolls && scanner.Enter("ftrRolls") == 0);
   return Answer(__func__);
 }
 
