@@ -80,6 +80,12 @@ bool IsInside(KUInt16 value, const ANContext& context) {
 bool IsDepth(KUInt16 value, const ANContext& context) {
   return IsAnywhere(context) || context.version != an50 || value > 0;
 }
+const KWChar* FaultOfDepth(const ANTexts& texts, const ANContext& context) {  // beyond what the value holds
+  const KUInt32 most = context.version == an50 ? 0xFFFF : 99999;
+  KUInt32 depth;
+  const bool isTooDeep = ANReadNumber(KStringViewA(texts[4]), &depth) && depth > most;
+  return isTooDeep && !IsAnywhere(context) ? u"invalid z value" : nullptr;
+}
 
 template <bool isSpace>
 constexpr ANItem x = ANItemOf<Coordinate, &Point::x, IsInside<anWidthField, isSpace>>(u"invalid x format",
@@ -143,6 +149,7 @@ constexpr ANLayout anFacialFeature3DPoints{
     .items = spaceItems,
     .value = &KValueOperationsOf<Point>,
     .frame = u"Subfield of 3DF field has {S}",
+    .faultOfTexts = FaultOfDepth,
     .errorCode = keArgumentFormat,
     .notValidInVersion =
         u"Can not change version of the Type-10 record because 3DF subfield's facial "

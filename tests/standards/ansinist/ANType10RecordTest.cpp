@@ -395,16 +395,18 @@ TEST(ANType10RecordTest, BeginsWithAPicture) {
 // picture.
 TEST(ANType10RecordTest, ChecksMoreThanItsReader) {
   KRef<ANTemplate> transaction;
-  K_OK(Read("0500", {{19, "F;H;R;F"}, {29, "1/2.14/640/1"}}, transaction.Out(),
+  K_OK(Read("0500", {{19, "F;H;R;F"}, {29, "1/2.14/640/1"}, {32, "1/2.1/5/9/70000"}}, transaction.Out(),
             AN_COLLECT_CONFORMANCE_RESULTS));
   const HANType10Record hRecord = Picture(transaction);
   const std::string lights = "Lighting artifacts (LAF) field has an invalid format\n",
-                    point = "Subfield of FFP field has invalid x value\n";
+                    points =
+                        "Subfield of FFP field has invalid x value\n"
+                        "Subfield of 3DF field has invalid z value\n";
   EXPECT_EQ(Findings(hRecord), lights);
   KBoolean isValid;
   K_OK(ANRecordIsValid(hRecord, &isValid));
   EXPECT_FALSE(isValid);
-  EXPECT_EQ(Findings(hRecord), lights + point + lights + point);
+  EXPECT_EQ(Findings(hRecord), lights + points + lights + points);
 }
 
 TEST(ANType10RecordTest, SurvivesDamage) {
