@@ -268,14 +268,10 @@ void End(KLStream& s) {
 
 KResult Complete(KLStream& s) {  // with what there is
   if (s.status != Status::None) return 0;
-  if (s.extractedCount == 0) K_TRY(EndExtraction(s, true));
-  if (s.extractedCount == 0) {
-    K_TRY(DropExtraction(s));
-    K_TRY(KeepBest(s));
-    if (s.kept.count > 0) {
-      K_TRY(Extract(*s.kept[0]));
-      K_TRY(TakeTemplate(s));
-    }
+  while (s.extractedCount == 0 && (s.kept.count > 0 || s.best)) {
+    if (s.kept.count == 0) K_TRY(KeepBest(s));
+    if (!s.extraction) K_TRY(StartExtraction(s));
+    K_TRY(EndExtraction(s, true));
   }
   K_TRY(DropExtraction(s));
   return KleFinishStream(&s);

@@ -167,6 +167,27 @@ KLParams LivenessParams(KLivenessMode mode) {
   return params;
 }
 
+TEST(KLStreamTest, AFrameWithoutATemplateHidesNoneThatHasOne) {
+  const LivenessModels models(0.1f);
+  const KLParams params;
+  KLStream stream;
+  KRef<KLAttributes> face;
+  KRef<KLStreamFrame> refused;
+  Status status;
+  K_OK(KLAttributesCreate(face.Out()));
+  K_OK(KLAttributesSetOriginalImage(face, KLTestPhotoOf(1), nullptr));
+  K_OK(KLStreamParamsInit(&params, &stream));
+  K_OK(KLStreamStart(&stream));
+  K_OK(KLStreamAddFrame(&stream, face, &status));
+  K_OK(KCreate(refused.Out()));
+  refused->attributes = stream.best->attributes;
+  refused->params.detectLiveness = true;
+  K_OK(stream.kept.Add(refused));
+  K_OK(stream.kept.Add(std::exchange(stream.best, nullptr)));
+  K_OK(KLStreamFinish(&stream, face, nullptr, &status));
+  EXPECT_EQ(status, Status::Ok);
+}
+
 TEST(KLStreamTest, OnlyThePersonWhoIsLiveGetsATemplate) {
   const std::vector film = FilmOf(1, false);
   const struct {
