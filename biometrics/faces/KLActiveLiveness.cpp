@@ -101,7 +101,6 @@ void CheckTime(State& s) {
   }
 }
 
-// Whoever comes after a pause may be somebody else: what was seen and done until then counts no more.
 void BeginAnew(State& s) {
   s.phase = State::Begin;
   s.frameUse = KLFrameUse::CollectAnew;
@@ -115,18 +114,26 @@ void BeginAnew(State& s) {
   s.actionStatus = KLActionStatus::NotStarted;
 }
 
-void AwaitFace(State& s, KSingle seconds) {
-  constexpr KSingle moment = 0.1f;  // in which only the tracking fails, not the face
-  s.waitTime = 0;
-  s.frameUse = KLFrameUse::None;
-  s.awayTime += seconds;
-  if (s.awayTime <= moment) return;
+// Whoever comes next may be somebody else: what was seen and done until now counts no more.
+void LeaveFace(State& s) {
   if (s.result != KLLivenessResult::Undecided)
     s.End(s.result);
   else if (s.elapsed > s.maxDuration)
     s.End(KLLivenessResult::TooLong);
   else
     BeginAnew(s);
+}
+
+// False: there is nothing to judge in this frame.
+bool FollowFace(State& s, const KLLivenessFrame& frame) {
+  constexpr KSingle moment = 0.1f;  // in which only the tracking fails, not the face
+  const bool hasFace = frame.hasFace && std::isfinite(frame.yaw) && std::isfinite(frame.pitch);
+  s.awayTime = hasFace ? 0 : s.awayTime + frame.seconds;
+  if (hasFace && !frame.isElsewhere) return true;
+  s.waitTime = 0;
+  s.frameUse = KLFrameUse::None;
+  if (hasFace || s.awayTime > moment) LeaveFace(s);
+  return false;
 }
 
 // ---- What is asked for ----
@@ -407,9 +414,7 @@ void KLActiveLivenessUpdate(KLActiveLivenessState* pState, const KLLivenessFrame
     s.frameUse = KLFrameUse::None;
     return;
   }
-  if (!frame.hasFace || !std::isfinite(frame.yaw) || !std::isfinite(frame.pitch))
-    return AwaitFace(s, frame.seconds);
-  s.awayTime = 0;
+  if (!FollowFace(s, frame)) return;
   const bool hasMoved = frame.motionLevel >= (s.mode == KLivenessMode::Simple ? 37 : 25) &&
                         s.elapsed >= 0.5f && !IsFarTurned(frame.yaw, frame.pitch) &&
                         !IsFarTurned(s.smoothYaw, s.smoothPitch);

@@ -21,6 +21,7 @@ enum class KLBlinkEvent : KInt32 {
 
 struct KLLivenessFrame {
   bool hasFace = false;
+  bool isElsewhere = false;             // too far from the last one to be the same face
   std::optional<KSingle> passiveScore;  // 0 to 1; none: nothing has judged the face yet
   KLBlinkEvent blinkEvent = KLBlinkEvent::None;
   KSingle yaw = 0, pitch = 0;  // degrees

@@ -92,6 +92,13 @@ class Frame {
   Eye rightEye, leftEye;
 };
 
+bool IsElsewhere(const KRect& face, const KRect& last) {  // nobody moves so fast
+  const auto hasLeft = [&](KInt32 begin, KInt32 lastBegin) {
+    return 2 * std::abs(begin + face.width / 2 - lastBegin - last.width / 2) > face.width;
+  };
+  return last.width > 0 && (hasLeft(face.x, last.x) || hasLeft(face.y, last.y));
+}
+
 KResult TakeTime(KLLivenessBlock& block, KSingle* pSeconds) {
   KInt64 milliseconds;
   K_TRY(KStopwatchGetElapsedMilliseconds(block.stopwatch, &milliseconds));
@@ -165,6 +172,8 @@ KResult KLLivenessBlockProcess(KLLivenessBlock* pBlock, HKImage hImage, HKImage 
   } else if (!face.isTracked) {
     s.resetsPassive = true;
   } else {
+    frame.isElsewhere = IsElsewhere(face.square, std::exchange(b.lastFace, face.square));
+    if (frame.isElsewhere) s.resetsPassive = true;
     if (std::exchange(s.hasRestarted, false) && !b.blink.usesNetwork) WatchEyesByTheirChange(b.blink);
     K_TRY(measures.Measure(&frame));
   }

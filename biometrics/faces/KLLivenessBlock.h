@@ -25,6 +25,7 @@ struct KLLivenessBlock {
   KSingle idleSeconds = 0;  // since it has finished
 
   const KLTrackingParams* pTracking = nullptr;  // the caller's; NULL until it is initialised
+  KRect lastFace;                               // its square; empty before the first one
   KRef<KStopwatch> stopwatch;
   KSingle fixedFrameSeconds = 0;  // 0: they are measured
   KLBlinkState blink;

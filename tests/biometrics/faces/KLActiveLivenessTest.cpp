@@ -95,23 +95,28 @@ TEST(KLActiveLivenessTest, MotionAndCoveredEyesEndARun) {
   EXPECT_EQ(run.result, KLLivenessResult::Undecided);
 }
 
-// Somebody steps aside, and who comes next may be a picture that the network takes for a face.
+// Somebody steps aside, or hides beside a picture that the network takes for a face.
 TEST(KLActiveLivenessTest, NobodyTakesThePlaceOfWhoIsLive) {
   const struct {
     bool isPictureFirst, isPictureLast;
-  } cases[] = {{false, true}, {true, false}, {false, false}};
+    KSingle pause;
+  } cases[] = {
+      {false, true, 0.2f}, {true, false, 0.2f}, {false, false, 0.2f}, {false, true, 0}, {true, false, 0}};
   for (const KLivenessMode mode : kltLivenessModes)
-    for (const auto& [isPictureFirst, isPictureLast] : cases)
+    for (const auto& [isPictureFirst, isPictureLast, pause] : cases)
       for (KSingle change = 0.4f; change < 8; change += 0.4f) {
         KLActiveLivenessState run;
         K_OK(KLActiveLivenessSetup(&run, KLTestLivenessParams(mode, " ", 7)));
         KLTestPerson person, picture{.obeys = false, .score = mode == KLivenessMode::Simple ? 0.3f : 0.9f};
         KInt32 ofPicture = 0;  // frames that may become templates
+        bool hasChanged = false;
         while (!run.IsFinished()) {
-          const bool isAway = run.elapsed >= change && run.elapsed < change + 0.2f;
+          const bool isAway = run.elapsed >= change && run.elapsed < change + pause;
           const bool isPicture = run.elapsed < change ? isPictureFirst : isPictureLast;
-          KLActiveLivenessUpdate(&run, isAway ? KLLivenessFrame{.seconds = kltFrameTime}
-                                              : (isPicture ? picture : person).Act(run));
+          KLLivenessFrame frame = (isPicture ? picture : person).Act(run);
+          frame.hasFace = !isAway;
+          frame.isElsewhere = pause == 0 && run.elapsed >= change && !std::exchange(hasChanged, true);
+          KLActiveLivenessUpdate(&run, frame);
           run.hasRestarted = run.resetsPassive = false;
           if (run.frameUse == KLFrameUse::CollectAnew) ofPicture = 0;
           if (run.frameUse > KLFrameUse::None) ofPicture += isPicture;
@@ -119,7 +124,7 @@ TEST(KLActiveLivenessTest, NobodyTakesThePlaceOfWhoIsLive) {
         }
         const bool isLive = run.result == KLLivenessResult::Live;
         EXPECT_TRUE(isPictureFirst || isPictureLast ? !isLive || ofPicture == 0 : isLive)
-            << KInt32(mode) << " " << isPictureFirst << isPictureLast << " " << change;
+            << KInt32(mode) << " " << isPictureFirst << isPictureLast << " " << pause << " " << change;
       }
 }
 

@@ -156,6 +156,17 @@ TEST(KLLivenessBlockTest, SeesBlinksWithoutANetwork) {
   EXPECT_LT(Judge(params, Subject::Picture).result, KLLivenessResult::Undecided);
 }
 
+TEST(KLLivenessBlockTest, AFaceElsewhereIsAnother) {
+  const Models models;
+  Stream stream(KLTestLivenessParams(KLivenessMode::Active));
+  KDrawnHead head = Draw(Subject::Person, {});
+  for (const KInt32 step : {0, 20, 150}) {  // pixels: more than half its width
+    for (KDrawnPoint& point : head.points) point.x += step;
+    K_OK(stream.Show(head, 0, 0));
+    EXPECT_EQ(stream.liveness.active.frameUse == KLFrameUse::CollectAnew, step == 150) << step;
+  }
+}
+
 TEST(KLPassiveNetTest, JudgesImagesInTheBackground) {
   KFTestModels models;
   const KDrawnHead head = Draw(Subject::Person, {});
