@@ -35,7 +35,10 @@ KResult FindFace(HKImage hImage, const KLParams& params, HKLAttributes hAttribut
   if (!*pIsFound) return 0;
   K_TRY(KleSetAttributesFromDetectedFace(hAttributes, &faces[0],
                                          params.extraction.faceMaskConfidenceThreshold, true, false));
-  return KLDetectFeaturePoints(&params.featurePoints, hAttributes, nullptr);
+  const KResult result = KLDetectFeaturePoints(&params.featurePoints, hAttributes, nullptr);
+  if (result < 0)
+    hAttributes->rightEyeCenter.confidence = kbqUnknown;  // the next call can't do without, either
+  return result;
 }
 
 KResult MakeTemplate(HKFace hFace, const KLParams& params, HKLAttributes hAttributes, Status* pStatus) {

@@ -190,6 +190,15 @@ TEST(KLPhotoTest, SaysWhyThereIsNoTemplate) {
   EXPECT_FALSE(FaceIn(photo).faceTemplate);
   EXPECT_EQ(Process(photo, {.extraction = {.qualityThreshold = 10}}), "Ok");
 
+  const KRef<KFace> given = SampleOf(KLTestPhotoOf(1));
+  KRef<KLAttributes> object;
+  K_OK(KLAttributesCreate(object.Out()));
+  K_OK(KLAttributesSetBoundingRect(object, SquareOf(KLTestMeanHead())));
+  K_OK(KFaceAddObject(given, object));
+  for (KInt32 i = 0; i < 2; i++)  // not with fewer points the second time
+    EXPECT_EQ(Process(given, {.featurePoints = {.ffpModelVersion = 0x400}}),
+              "-1 Unsupported face feature points model version");
+
   const KRef<KFace> empty = SampleOf(KLTestNewPicture(kltPhotoWidth, kltPhotoHeight));
   EXPECT_EQ(Process(empty), "ObjectNotFound");
   EXPECT_EQ(empty->objects.count, 0);
