@@ -126,7 +126,7 @@ void LeaveFace(State& s) {
 
 // False: there is nothing to judge in this frame.
 bool FollowFace(State& s, const KLLivenessFrame& frame) {
-  constexpr KSingle moment = 0.1f;  // in which only the tracking fails, not the face
+  constexpr KSingle moment = 0.2f;  // too short to hold up a picture: only the tracking fails
   const bool hasFace = frame.hasFace && std::isfinite(frame.yaw) && std::isfinite(frame.pitch);
   s.awayTime = hasFace ? 0 : s.awayTime + frame.seconds;
   if (hasFace && !frame.isElsewhere) return true;

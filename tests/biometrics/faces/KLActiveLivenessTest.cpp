@@ -101,7 +101,7 @@ TEST(KLActiveLivenessTest, NobodyTakesThePlaceOfWhoIsLive) {
     bool isPictureFirst, isPictureLast;
     KSingle pause;
   } cases[] = {
-      {false, true, 0.2f}, {true, false, 0.2f}, {false, false, 0.2f}, {false, true, 0}, {true, false, 0}};
+      {false, true, 0.4f}, {true, false, 0.4f}, {false, false, 0.4f}, {false, true, 0}, {true, false, 0}};
   for (const KLivenessMode mode : kltLivenessModes)
     for (const auto& [isPictureFirst, isPictureLast, pause] : cases)
       for (KSingle change = 0.4f; change < 8; change += 0.4f) {

@@ -205,7 +205,7 @@ TEST(KLStreamTest, OnlyThePersonWhoIsLiveGetsATemplate) {
 }
 
 TEST(KLStreamTest, WhoWasThereBeforeGetsNoPartInTheTemplate) {
-  constexpr KSizeType before = 36, away = 5;  // frames: just until the last moment of the run
+  constexpr KSizeType before = 36, away = 10;  // frames: just until the last moment of the run
   const LivenessModels models(0.9f);
   const std::vector first = FilmOf(2, false), last = FilmOf(1, false);
   std::vector<KRef<KImage>> film;
