@@ -84,11 +84,19 @@ KResult KMediaSourceInitUrl(HKMediaSourceBase hMediaSource, const KText& url) {
   return KStringCreate(KMediaUrlWithoutLogin(KStringViewW(url)), hMediaSource->displayName.Out());
 }
 
+// In place of a port: an address with a slash in its password can't be opened, but is shown and logged.
+static bool EndsInPassword(std::u16string_view server) {
+  const auto colon = server.rfind(u':');
+  return colon != server.npos && !server.starts_with(u'[') &&
+         server.find_first_not_of(u"0123456789", colon + 1) != server.npos;
+}
+
 std::u16string KMediaUrlWithoutLogin(std::u16string_view url) {
   const auto scheme = url.find(u"://");
   if (scheme == url.npos) return std::u16string(url);
-  const auto server = scheme + 3;
-  const auto at = url.substr(server, url.find(u'/', server) - server).rfind(u'@');  // passwords have ? and #
-  return std::u16string(url.substr(0, server)) +
-         std::u16string(url.substr(at == url.npos ? server : server + at + 1));
+  const std::u16string_view address = url.substr(scheme + 3), server = address.substr(0, address.find(u'/'));
+  auto at = server.rfind(u'@');  // passwords have ? and #
+  if (at == server.npos && EndsInPassword(server)) at = address.rfind(u'@');
+  return std::u16string(url.substr(0, scheme + 3)) +
+         std::u16string(address.substr(at == address.npos ? 0 : at + 1));
 }

@@ -68,7 +68,9 @@ TEST(KMediaSourceTest, ShowsNoLogin) {
   const std::pair<const KWChar*, const KWChar*> urls[] = {
       {u"rtsp://user:p@ss@camera:554/live", u"rtsp://camera:554/live"},
       {u"rtsp://user:p?s#s@camera/live", u"rtsp://camera/live"},
+      {u"rtsp://user:p/ss@camera/live", u"rtsp://camera/live"},
       {u"rtsp://camera/live?to=a@b", u"rtsp://camera/live?to=a@b"},
+      {u"rtsp://[::1]:554/a@b", u"rtsp://[::1]:554/a@b"},
       {u"http://me@host", u"http://host"},
       {u"video@home", u"video@home"},
   };
