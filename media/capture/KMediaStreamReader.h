@@ -29,7 +29,7 @@ struct KMediaStreamReader : KMediaReader {
   struct Track {
     KMediaType mediaType;
     KMediaSink sink = {};
-    KRef<KMediaFormat> chosen = nullptr;  // by the program; under control
+    KRef<KMediaFormat> chosen = nullptr;  // by the program; used while nothing plays
     std::vector<KRef<KMediaFormat>> formats = {};
     KRef<KMediaFormat> format = nullptr;  // the current one; NULL: the track isn't wanted
     bool hasEnded = false;                // and was read to its end

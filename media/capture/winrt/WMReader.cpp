@@ -57,7 +57,8 @@ KResult WMReader::ReportFailure(KResult result) {
   const KInt32 hresult = ComErrorFromResult(result);
   const std::lock_guard guard(lock);
   Track& track = TrackOf(mediaType);
-  track.format = track.formats.front();  // the chosen one may be to blame
+  track.format = track.formats.front();
+  track.chosen = nullptr;  // it may be to blame
   return MFFormatError(hresult, nullptr, "   at MediaCapture_Failure\r\n");
 }
 

@@ -12,21 +12,26 @@ struct MarkedCamera final : KMediaStream {
   static inline std::atomic<bool> isBroken = false;
 
   MarkedCamera() {
-    KRef<KVideoFormat> offered;
-    (void)KVideoFormatCreate(offered.Out());
-    offered->mediaSubtype = kvsRgb24;
-    offered->width = width;
-    offered->height = height;
-    format = offered;
-    formats = {format};
+    for (const KUInt32 formatWidth : {width, 2 * width}) {
+      KRef<KVideoFormat> offered;
+      (void)KVideoFormatCreate(offered.Out());
+      offered->mediaSubtype = kvsRgb24;
+      offered->width = formatWidth;
+      offered->height = height;
+      formats.push_back(offered);
+    }
+    (void)Choose(0);
   }
 
-  KResult Choose(KInt32) override { return 0; }
+  KResult Choose(KInt32 formatIndex) override {
+    return KCopyOut(formats[KSizeType(formatIndex)], format.Out());
+  }
 
   KResult Read(KMediaSample* pSample) override {
     if (isBroken) return KErrorReportW(keIO, u"Cable broken");
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    K_TRY(KBufferCreate(KSizeType(width) * height * 3, pSample->data.Out()));
+    const auto& video = *static_cast<HKVideoFormat>(HKMediaFormat(format));
+    K_TRY(KBufferCreate(KSizeType(video.width) * video.height * 3, pSample->data.Out()));
     std::memset(pSample->data->ptr, 0, pSample->data->size);
     *static_cast<KUInt8*>(pSample->data->ptr) = 255;
     return 0;
@@ -145,6 +150,21 @@ TEST_F(WMReaderTest, TellsWhenACaptureFails) {
   K_FAILS("-1 Cable broken", result);
   EXPECT_EQ(ReadPictures().size(), 0);
   MarkedCamera::isBroken = false;
+}
+
+TEST_F(WMReaderTest, LeavesTheChosenFormatAfterAFailure) {
+  K_OK(OpenCamera(MarkedCamera::Device()));
+  KRef<KMediaFormat> format;
+  K_OK(KMediaReaderGetCurrentMediaFormat(reader, KMediaType::Video, format.Out()));
+  static_cast<HKVideoFormat>(HKMediaFormat(format))->width = 2 * width;
+  K_OK(KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, format));
+  MarkedCamera::isBroken = true;
+  K_FAILS("-1 Cable broken", KMediaReaderStart(reader));
+  MarkedCamera::isBroken = false;
+  K_OK(KMediaReaderStart(reader));
+  KRef<KImage> image;
+  K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+  EXPECT_EQ(image->width, width);
 }
 
 TEST_F(WMReaderTest, AsksTheUserOfAnImmersiveProcess) {
