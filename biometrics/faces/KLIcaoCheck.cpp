@@ -122,15 +122,12 @@ Warnings Mirror(Warnings warnings) {
 // What is cut out of a photo, or the image itself where it is a token image already.
 KResult CreateToken(HKFace hFace, HKLAttributes hAttributes, HKLAttributes* phToken) {
   constexpr KLTokenImageParams defaults;
-  if (!hFace->isTokenImage) {
-    K_TRY(KleSetTokenImageRect(hAttributes));
-    return KleCreateTokenAttributes(&defaults, hAttributes, false, phToken);
-  }
+  if (!hFace->isTokenImage) return KleCreateTokenAttributes(&defaults, hAttributes, false, phToken);
   const HKImage hImage = hAttributes->originalImage;
-  const bool isColor = KPixelFormatGetPixelType(hImage->pixelFormat) == KPixelType::Rgb;
   KRef<KImage> image;
   KRef<KLAttributes> token;
-  K_TRY(KImageCreateFromImage(isColor ? kpfRgb8UPlanes : kpfGrayscale8U, 0, hImage, 0, image.Out()));
+  K_TRY(KImageCreateFromImage(KleIsInColors(*hImage) ? kpfRgb8UPlanes : kpfGrayscale8U, 0, hImage, 0,
+                              image.Out()));
   K_TRY(KLAttributesCreate(token.Out()));
   K_TRY(KLAttributesSetOriginalImage(token, image, hAttributes->grayImage));
   K_TRY(KLAttributesCopyFrom(token, hAttributes, false));
@@ -138,9 +135,22 @@ KResult CreateToken(HKFace hFace, HKLAttributes hAttributes, HKLAttributes* phTo
   return 0;
 }
 
-KResult SetWarnings(const KLIcaoParams& icao, bool isToken, HKLAttributes hAttributes) {
+KResult MeasurePhoto(HKFace hFace, HKLAttributes hAttributes) {
+  KRef<KLAttributes> token;
+  if (!hFace->isTokenImage) {
+    K_TRY(KleSetTokenImageRect(hAttributes));
+    if (!KleHasTokenImage(*hAttributes)) {  // the border cuts the face: nothing is known of it
+      K_TRY(KLAttributesCreate(token.Out()));
+      return KLIcaoCopyMeasures(hAttributes, token);
+    }
+  }
+  K_TRY(CreateToken(hFace, hAttributes, token.Out()));
+  return KLIcaoMeasure(token, hAttributes);
+}
+
+KResult SetWarnings(const KLIcaoParams& icao, bool isToken, const KImage& photo, HKLAttributes hAttributes) {
   Warnings warnings;
-  K_TRY(KLIcaoComputeWarnings(&icao, isToken, hAttributes, &warnings));
+  K_TRY(KLIcaoComputeWarnings(&icao, isToken, KleIsInColors(photo), hAttributes, &warnings));
   return KLAttributesSetIcaoWarnings(hAttributes, warnings);
 }
 
@@ -191,14 +201,13 @@ KResult KLIcaoPoseWarnings(const KLIcaoParams* pIcao, KImageRotateFlipType orien
   return 0;
 }
 
-KResult KLIcaoComputeWarnings(const KLIcaoParams* pIcao, KBoolean isToken, HKLAttributes hAttributes,
-                              KIcaoWarnings* pWarnings) {
+KResult KLIcaoComputeWarnings(const KLIcaoParams* pIcao, KBoolean isToken, KBoolean isColor,
+                              HKLAttributes hAttributes, KIcaoWarnings* pWarnings) {
   K_NOT_NULL(pIcao);
   K_NOT_NULL(hAttributes);
   K_NOT_NULL(pWarnings);
   const HKImage hImage = hAttributes->originalImage;
   K_NOT_NULL(hImage);
-  const bool isColor = KPixelFormatGetPixelType(hImage->pixelFormat) == KPixelType::Rgb;
   Warnings warnings = Warnings::None;
   K_TRY(KLIcaoQualityWarnings(pIcao, isColor, hAttributes, &warnings));
   K_TRY(KLIcaoPoseWarnings(pIcao, hImage->info->transform, hAttributes, hImage->width, hImage->height,
@@ -248,10 +257,8 @@ KResult KLExtractWithIcaoCheck(HKFace hFace, HKLAttributes hAttributes, const KL
   if (icao.checkIcaoCompliance && !icao.icaoManualParams) KLDetectWhatIcaoWarnsOf(icao, &params);
   K_TRY(KLExtractTemplateFromAttributes(hAttributes, &params, pStatus, faceTemplate.Out()));
   if (icao.checkIcaoCompliance) {
-    KRef<KLAttributes> token;
-    K_TRY(CreateToken(hFace, hAttributes, token.Out()));
-    K_TRY(KLIcaoMeasure(token, hAttributes));
-    K_TRY(SetWarnings(icao, hFace->isTokenImage, hAttributes));
+    K_TRY(MeasurePhoto(hFace, hAttributes));
+    K_TRY(SetWarnings(icao, hFace->isTokenImage, *hAttributes->originalImage, hAttributes));
   }
   *phTemplate = faceTemplate.Detach();
   return 0;
@@ -273,7 +280,7 @@ KResult KLIcaoCheckToken(const KLIcaoParams* pParams, const KLExtractionParams* 
   K_TRY(KBiometricAttributesSetQuality(hTokenAttributes, hAttributes->quality));
   for (const HKLAttributes hChecked : {hTokenAttributes, hAttributes}) {
     K_TRY(KleSetTokenImageRect(hChecked));
-    K_TRY(SetWarnings(*pParams, hChecked == hTokenAttributes, hChecked));
+    K_TRY(SetWarnings(*pParams, hChecked == hTokenAttributes, *hAttributes->originalImage, hChecked));
   }
   return 0;
 }

@@ -21,9 +21,10 @@ KResult KLIcaoQualityWarnings(const KLIcaoParams* pIcao, KBoolean isColor, HKLAt
                               KIcaoWarnings* pValue);
 KResult KLIcaoPoseWarnings(const KLIcaoParams* pIcao, KImageRotateFlipType orientation,
                            HKLAttributes hAttributes, KUInt32 width, KUInt32 height, KIcaoWarnings* pValue);
-// All of them. A token image is filled by its face, so that it is never too near.
-KResult KLIcaoComputeWarnings(const KLIcaoParams* pIcao, KBoolean isToken, HKLAttributes hAttributes,
-                              KIcaoWarnings* pWarnings);
+// All of them. A token image is filled by its face, so that it is never too near. The colours are those of
+// the photo: what was made of a grey one has none that tell anything.
+KResult KLIcaoComputeWarnings(const KLIcaoParams* pIcao, KBoolean isToken, KBoolean isColor,
+                              HKLAttributes hAttributes, KIcaoWarnings* pWarnings);
 
 // Measures a token image for the attributes of the photo of which it was made.
 KResult KLIcaoMeasure(HKLAttributes hTokenAttributes, HKLAttributes hAttributes);

@@ -18,14 +18,6 @@ using Warnings = KIcaoWarnings;
 
 // ---- All that is checked in one frame ----
 
-bool HasEyesInside(const KLAttributes& a) {
-  const KLFeaturePoint &right = a.rightEyeCenter, &left = a.leftEyeCenter;
-  const auto isInside = [&](const KLFeaturePoint& eye) {
-    return eye.x < a.originalImage->width && eye.y < a.originalImage->height;
-  };
-  return isInside(right) && isInside(left) && (right.x != left.x || right.y != left.y);
-}
-
 KResult Check(KLIcaoFrame& frame) {
   constexpr KLTokenImageParams tokenImage;
   const HKLAttributes hFace = frame.attributes;
@@ -33,7 +25,7 @@ KResult Check(KLIcaoFrame& frame) {
   KRef<KLAttributes> token;
   Status found;
   K_TRY(KLDetectFeaturePoints(&frame.params.featurePoints, hFace, &found));
-  if (found != Status::Ok || !HasEyesInside(*hFace)) return 0;
+  if (found != Status::Ok || !KleHasTokenImage(*hFace)) return 0;
   K_TRY(KleCreateTokenAttributes(&tokenImage, hFace, false, token.Out()));
   K_TRY(KLIcaoCheckToken(&frame.params.icao, &frame.params.extraction, token, hFace));
   hFace->workingData = {};
@@ -124,7 +116,6 @@ KResult AddFrame(KLIcaoStream& s, HKLAttributes hAttributes, Status* pStatus) {
   K_TRY(FindFace(s, hAttributes, &isFound));
   if (!isFound) {
     *pStatus = Status::ObjectNotFound;
-    K_TRY(KBiometricAttributesSetStatus(hAttributes, *pStatus));
     return KLAttributesSetIcaoWarnings(hAttributes, all);
   }
   K_TRY(KleSetTokenImageRect(hAttributes));
@@ -190,7 +181,8 @@ KResult KLIcaoStreamAddFrame(KLIcaoStream* pStream, HKLAttributes hAttributes, K
   K_NOT_NULL(pStatus);
   *pStatus = Status::None;
   if (!pStream->isStarted) return KErrorReportW(keInvalidOperation, u"Operation is not initialized");
-  const KResult result = AddFrame(*pStream, hAttributes, pStatus);
+  KResult result = AddFrame(*pStream, hAttributes, pStatus);
+  if (result >= 0) result = KBiometricAttributesSetStatus(hAttributes, *pStatus);
   if (result < 0) End(*pStream);
   return result;
 }

@@ -12,6 +12,10 @@ struct KleHsv {
   KUInt8 hue, saturation, value;  // the hue in steps of two degrees
 };
 
+inline bool KleIsInColors(const KImage& image) {  // of any format
+  return KPixelFormatGetPixelType(image.pixelFormat) == KPixelType::Rgb;
+}
+
 struct KleColors {
   const KImage& image;
 
@@ -19,9 +23,7 @@ struct KleColors {
     return image.pixelFormat == kpfRgb8U || image.pixelFormat == kpfRgb8UPlanes;
   }
   // What was made of a grey photo has none that tell anything.
-  static bool AreIn(const KImage& token, const KImage& photo) {
-    return AreIn(token) && KPixelFormatGetPixelType(photo.pixelFormat) == KPixelType::Rgb;
-  }
+  static bool AreIn(const KImage& token, const KImage& photo) { return AreIn(token) && KleIsInColors(photo); }
 
   KUInt8& At(KInt32 x, KInt32 y, KInt32 channel) const {
     return image.planeCount == 1 ? image.Row(KUInt32(y))[3 * x + channel] : image.Row(KUInt32(y), channel)[x];

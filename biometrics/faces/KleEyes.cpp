@@ -29,7 +29,7 @@ KResult FindEyes(const KLAttributes& token, Eye (&eyes)[2]) {
     return std::hypot(KSingle(points[eye].x - points[eye + 3].x), KSingle(points[eye].y - points[eye + 3].y));
   };
   const KSingle size = (width(firstEye) + width(secondEye)) / 2;
-  if (size == 0) return KErrorReportW(keArgument);
+  if (size == 0) return 0;  // the eyes keep theirs, which is none
   for (const KInt32 first : {firstEye, secondEye}) {
     KLPlace center;
     for (const KLFeaturePoint& point : points.subspan(KSizeType(first), eyePointCount))
@@ -44,25 +44,25 @@ KResult FindEyes(const KLAttributes& token, Eye (&eyes)[2]) {
 // ---- Red eyes ----
 
 KRect PupilOf(const Eye& eye, const KImage& image, KSingle share) {
+  if (!(eye.Width() > 0)) return {};
   const auto round = [](KSingle value) { return KInt32(std::floor(std::clamp(value, -1e6f, 1e6f) + 0.5f)); };
-  const KInt32 half = std::max(round(share * eye.Width()), 0);
+  const KInt32 half = round(share * eye.Width());
   return KLClipToImage({round(eye.Pupil().x) - half, round(eye.Pupil().y) - half, 2 * half + 1, 2 * half + 1},
                        image);
 }
 
-KInt32 KleRedEyeScore(const Eye& eye, const KImage& image) {  // 100: not red
+KSingle KleRedEyeScore(const Eye& eye, const KImage& image) {  // 100: not red; no number: not seen
   const KRect pupil = PupilOf(eye, image, 0.11f);
   KInt32 redCount = 0;
   KLEachPixel(pupil, [&](KInt32 x, KInt32 y) {
     const auto [hue, saturation, value] = KleColors{image}.HsvAt(x, y);
     redCount += hue > 150 && hue < 180 && saturation > 60 && saturation < 255 && value > 50 && value < 255;
   });
-  const KInt32 pixelCount = pupil.width * pupil.height;
-  return pixelCount == 0 ? 100 : KInt32(std::lround(100 - 100. * redCount / pixelCount));
+  return std::round(100 - 100 * KSingle(redCount) / KSingle(pupil.width * pupil.height));
 }
 
-KInt32 MeanRedEyeScore(const Eye (&eyes)[2], const KImage& image) {
-  return (KleRedEyeScore(eyes[0], image) + KleRedEyeScore(eyes[1], image)) / 2;
+KSingle MeanRedEyeScore(const Eye (&eyes)[2], const KImage& image) {
+  return std::trunc((KleRedEyeScore(eyes[0], image) + KleRedEyeScore(eyes[1], image)) / 2);
 }
 
 void RemoveRed(const Eye& eye, const KImage& image) {
@@ -107,9 +107,11 @@ KResult KleMeasureEyes(HKLAttributes hTokenAttributes, HKLAttributes hSourceAttr
   K_TRY(FindEyes(token, eyes));
   token.lookingAwayConfidence = KleMeasureLookingAway(eyes, *hSourceAttributes);
   if (!KleColors::AreIn(*token.originalImage, *hSourceAttributes->originalImage)) return 0;
-  const KInt32 score = MeanRedEyeScore(eyes, *token.originalImage);
-  token.redEyeConfidence = KUInt8(score < 70 ? 0.71428573f * KSingle(score)
-                                             : std::min(1.6666666f * KSingle(score - 70) + 50, 100.f));
+  const KSingle score = MeanRedEyeScore(eyes, *token.originalImage);
+  token.redEyeConfidence =
+      score != score
+          ? kbqFailed
+          : KUInt8(score < 70 ? 0.71428573f * score : std::min(1.6666666f * (score - 70) + 50, 100.f));
   return 0;
 }
 
@@ -123,7 +125,7 @@ KResult KleRemoveRedEye(HKLAttributes hTokenAttributes) {
                          u"hImage");
   Eye eyes[2];
   K_TRY(FindEyes(token, eyes));
-  if (MeanRedEyeScore(eyes, *hImage) >= 50) return 0;
+  if (!(MeanRedEyeScore(eyes, *hImage) < 50)) return 0;
   for (const Eye& eye : eyes) RemoveRed(eye, *hImage);
   return KImageCopy(hImage, token.grayImage, 0, 0);
 }

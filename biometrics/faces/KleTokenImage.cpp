@@ -17,11 +17,19 @@ constexpr KInt32 greatestWidth = 24000;
 struct Eyes {
   KPoint first, second;
 
+  static Eyes Of(const KLAttributes& a) {
+    return {{a.rightEyeCenter.x, a.rightEyeCenter.y}, {a.leftEyeCenter.x, a.leftEyeCenter.y}};
+  }
+
   KInt32 Dx() const { return second.x - first.x; }
   KInt32 Dy() const { return second.y - first.y; }
   KDouble Distance() const { return std::hypot(Dx(), Dy()); }
   KDouble Angle() const { return std::atan2(Dy(), Dx()); }
 };
+
+bool IsInside(const KPoint& eye, const KImage& image) {
+  return eye.x >= 0 && eye.y >= 0 && KUInt32(eye.x) < image.width && KUInt32(eye.y) < image.height;
+}
 
 // ---- In colours ----
 
@@ -159,11 +167,8 @@ KResult KleCreateTokenFaceImage(const KLTokenImageParams* pCreate, HKImage hImag
   K_NOT_NULL(phTokenFaceImage);
   K_NOT_NULL(hImage);
   const KPoint firstEye = *pFirstEye, secondEye = *pSecondEye;
-  const auto isInside = [&](const KPoint& eye) {
-    return eye.x >= 0 && eye.y >= 0 && KUInt32(eye.x) < hImage->width && KUInt32(eye.y) < hImage->height;
-  };
-  K_ARGUMENT(isInside(firstEye), firstEye, keArgumentOutOfRange, "is out of range");
-  K_ARGUMENT(isInside(secondEye), secondEye, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT(IsInside(firstEye, *hImage), firstEye, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT(IsInside(secondEye, *hImage), secondEye, keArgumentOutOfRange, "is out of range");
   if (firstEye == secondEye) return KErrorReportW(keArgument, u"Both eyes are at the same place");
 
   KRef<KImage> token;
@@ -185,14 +190,19 @@ KResult KleCreateTokenFaceImage(const KLTokenImageParams* pCreate, HKImage hImag
   return 0;
 }
 
+bool KleHasTokenImage(const KLAttributes& attributes) {
+  const auto& [first, second] = Eyes::Of(attributes);
+  const HKImage hImage = attributes.originalImage;
+  return hImage && IsInside(first, *hImage) && IsInside(second, *hImage) && first != second;
+}
+
 KResult KleCreateTokenAttributes(const KLTokenImageParams* pCreate, HKLAttributes hAttributes,
                                  KBoolean removeBackground, HKLAttributes* phTokenAttributes) {
   K_NOT_NULL(pCreate);
   K_NOT_NULL(hAttributes);
   K_NOT_NULL(phTokenAttributes);
   const KLAttributes& source = *hAttributes;
-  const KPoint firstEye{source.rightEyeCenter.x, source.rightEyeCenter.y},
-      secondEye{source.leftEyeCenter.x, source.leftEyeCenter.y};
+  const auto& [firstEye, secondEye] = Eyes::Of(source);
   KleTokenRegion region;
   KRef<KImage> image;
   KRef<KLAttributes> token;

@@ -21,6 +21,9 @@ KResult KleCreateTokenFaceImage(const KLTokenImageParams* pCreate, HKImage hImag
                                 const KPoint* pSecondEye, KBoolean removeBackground, KleTokenRegion* pRegion,
                                 HKImage* phTokenFaceImage);
 
+// Whether it can be cut out: the image shows both eyes.
+bool KleHasTokenImage(const KLAttributes& attributes);
+
 // The image with what is known of the face, at its new places: what it looks like is yet to be found.
 KResult KleCreateTokenAttributes(const KLTokenImageParams* pCreate, HKLAttributes hAttributes,
                                  KBoolean removeBackground, HKLAttributes* phTokenAttributes);

@@ -79,6 +79,13 @@ TEST(KLIcaoCheckTest, FindsWhatIsWrongWithAPhoto) {
   }
 }
 
+TEST(KLIcaoCheckTest, CallsUnfitWhatItCannotMeasure) {
+  const KLTestPortraitModels models;
+  const KRef<KLAttributes> face = KLTestPortraitOf(Portrait());
+  for (const KInt32 eye : {36, 42}) std::fill_n(&face->featurePoints[eye], 6, face->featurePoints[eye]);
+  EXPECT_EQ(Check(face), "LookingAway, RedEye, GlassesReflection");
+}
+
 TEST(KLIcaoCheckTest, FindsWhatThePersonDoes) {
   const KRef<KLAttributes> face = KLTestPortraitOf(Portrait());
   const KLTestPortraitModels models({3, 0, 5, -8, -8, 8, 5, 0, 0});
@@ -96,6 +103,33 @@ TEST(KLIcaoCheckTest, AsksNoColorsOfGrayPhotos) {
   face->originalImage = face->grayImage;
   EXPECT_EQ(Check(face), "None");
   EXPECT_EQ(face->redEyeConfidence, kbqUnknown);
+
+  const KLIcaoParams icao;
+  const KLExtractionParams extraction;
+  const KLTokenImageParams tokenImage;  // which is in colours
+  KRef<KLAttributes> token;
+  K_OK(KleCreateTokenAttributes(&tokenImage, face, false, token.Out()));
+  K_OK(KLIcaoCheckToken(&icao, &extraction, token, face));
+  EXPECT_EQ(NamesOf(token->icaoWarnings), "None");
+}
+
+TEST(KLIcaoCheckTest, TellsOfFacesThatTheBorderCuts) {
+  const KLTestPortraitModels models;
+  struct Case {
+    Warnings side;
+    void (*change)(KHeadPicture& picture);
+  };
+  constexpr Case cases[] = {{Warnings::TooWest, [](KHeadPicture& p) { p.eyesX = 870; }},
+                            {Warnings::TooSouth, [](KHeadPicture& p) { p.eyesY = 1010; }}};
+  for (const auto& [side, change] : cases) {
+    KHeadPicture picture = Portrait();
+    change(picture);
+    const KRef<KLAttributes> face = KLTestPortraitOf(picture);
+    face->sharpness = 100;  // of another image
+    const std::string warnings = Check(face);
+    EXPECT_TRUE(KHas(face->icaoWarnings, side)) << warnings;
+    EXPECT_TRUE(KHas(face->icaoWarnings, Warnings::Sharpness)) << warnings;
+  }
 }
 
 TEST(KLIcaoCheckTest, TokenImagesMayBeFull) {

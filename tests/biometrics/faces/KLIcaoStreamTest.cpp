@@ -75,6 +75,7 @@ TEST(KLIcaoStreamTest, TellsWhatIsWrongWhileFramesCome) {
   EXPECT_EQ(camera.frame->icaoWarnings, Warnings(0x1FFFFF));
   K_OK(camera.Show(red));
   EXPECT_EQ(camera.status, Status::None);
+  EXPECT_EQ(camera.frame->status, Status::None);
   EXPECT_EQ(camera.frame->icaoWarnings,
             Warnings::TooNear | Warnings::TooNorth | Warnings::TooSouth | Warnings::TooEast);
   K_OK(camera.ShowUntil(red, Warnings::RedEye, true));
