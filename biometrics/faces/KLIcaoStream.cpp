@@ -81,6 +81,13 @@ KResult StartCheck(KLIcaoStream& s, HKLAttributes hFace) {
   return KTaskProcessorStartAsync(processor, task, s.check.Out());
 }
 
+void ForgetFrames(KLIcaoStream& s) {
+  if (s.check) (void)KAsyncOperationCancel(s.check, false);
+  s.check = nullptr;
+  s.frame = nullptr;
+  s.last = s.best = nullptr;
+}
+
 // ---- Each frame ----
 
 KResult FindFace(KLIcaoStream& s, HKLAttributes hFace, bool* pIsFound) {
@@ -108,6 +115,7 @@ KResult FindFace(KLIcaoStream& s, HKLAttributes hFace, bool* pIsFound) {
 
 KResult AddFrame(KLIcaoStream& s, HKLAttributes hAttributes, Status* pStatus) {
   constexpr Warnings all{0x1FFFFF};  // that can be told without a face
+  constexpr KInt32 moment = 3;       // frames in which only the detection fails
   const HKImage hImage = hAttributes->originalImage;
   K_NOT_NULL(hImage);
   const KUpdating updating(hAttributes);
@@ -115,9 +123,11 @@ KResult AddFrame(KLIcaoStream& s, HKLAttributes hAttributes, Status* pStatus) {
   K_TRY(TakeResult(s, false));
   K_TRY(FindFace(s, hAttributes, &isFound));
   if (!isFound) {
+    s.awayCount++;
     *pStatus = Status::ObjectNotFound;
     return KLAttributesSetIcaoWarnings(hAttributes, all);
   }
+  if (std::exchange(s.awayCount, 0) > moment) ForgetFrames(s);  // this may be somebody else
   K_TRY(KleSetTokenImageRect(hAttributes));
   if (!s.frame) K_TRY(StartCheck(s, hAttributes));
   Warnings warnings = Warnings::None;
@@ -133,10 +143,8 @@ KResult AddFrame(KLIcaoStream& s, HKLAttributes hAttributes, Status* pStatus) {
 }
 
 void End(KLIcaoStream& s) {
-  if (s.check) (void)KAsyncOperationCancel(s.check, false);
-  s.check = nullptr;
-  s.frame = nullptr;
-  s.last = s.best = nullptr;
+  ForgetFrames(s);
+  s.awayCount = 0;
   s.isStarted = false;
 }
 

@@ -33,6 +33,7 @@ struct KLIcaoStream {
   KLTrackingParams tracking;
 
   bool isStarted = false;
+  KInt32 awayCount = 0;     // of the latest frames: those that show no face
   KRef<KLIcaoFrame> frame;  // which is being checked
   KRef<KAsyncOperation> check;
   KRef<KLAttributes> last,
@@ -48,6 +49,6 @@ KResult KLIcaoStreamStart(KLIcaoStream* pStream);
 KResult KLIcaoStreamAddFrame(KLIcaoStream* pStream, HKLAttributes hAttributes, KBiometricStatus* pStatus);
 
 // At any time. Gives the frame with the least warnings, if one has been checked: else the status is
-// ObjectMissing. What isn't wanted may be NULL.
+// ObjectMissing. It shows who was there last. What isn't wanted may be NULL.
 KResult KLIcaoStreamFinish(KLIcaoStream* pStream, HKLAttributes hAttributes, HKImage* phImage,
                            KBiometricStatus* pStatus);

@@ -90,6 +90,26 @@ TEST(KLIcaoStreamTest, TellsWhatIsWrongWhileFramesCome) {
   K_FAILS("-7 Operation is not initialized", camera.Show(good));
 }
 
+TEST(KLIcaoStreamTest, GivesNoPhotoOfWhoHasLeft) {
+  const StreamModels models;
+  const KRef<KImage> red = Photo(true), good = Photo(false);
+  const KRef<KImage> empty = KLTestNewPicture(16, 16);  // beside which the last face would be
+  for (const KInt32 awayCount : {1, 10}) {              // frames: only ten are enough to change places
+    Camera camera;
+    KRef<KLAttributes> result;
+    K_OK(camera.ShowUntil(good, Warnings::RedEye, false));
+    for (KInt32 i = 0; i < awayCount; i++) {
+      K_OK(camera.Show(empty));
+      EXPECT_EQ(camera.status, Status::ObjectNotFound);
+    }
+    K_OK(camera.Show(red));
+    K_OK(KLAttributesCreate(result.Out()));
+    K_OK(KLIcaoStreamFinish(&camera.stream, result, nullptr, &camera.status));
+    EXPECT_EQ(camera.status, Status::Ok);
+    EXPECT_EQ(KHas(result->icaoWarnings, Warnings::RedEye), awayCount > 1);
+  }
+}
+
 TEST(KLIcaoStreamTest, EndsAtAnyTime) {
   const StreamModels models;
   const KRef<KImage> photo = Photo(false);
