@@ -291,9 +291,14 @@ KResult Export::WritePoints() const {
 
 KResult ANFeatureBlockCheck(const ANCheck& check) {
   const auto& record = static_cast<const ANType9Record&>(*check.hRecord);
+  const auto& findings = record.conformanceTestResults;
+  const KInt32 known = findings.count;
   K_TRY(features::Check(check));
   KRef<FMRecord> features;
-  return ReadBlock(record, &check, 0, features.Out());
+  const KResult result = ReadBlock(record, &check, 0, features.Out());
+  if (result >= 0 || findings.count == known) return result;
+  KRef<KError> error;  // the new findings say why, and other records are still to be read
+  return KErrorGetLast(0, error.Out());
 }
 
 KResult ANType9RecordGetFeatures(HANType9Record hRecord, KUInt32 flags, HFMRecord* phValue) {

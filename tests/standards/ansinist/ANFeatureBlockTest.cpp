@@ -148,7 +148,10 @@ TEST(ANFeatureBlockTest, TellsWhatIsWrong) {
        "block"},
   };
   for (const auto& [changes, error, version] : cases) {
-    KRef<ANTemplate> transaction;
+    KRef<ANTemplate> transaction, collected;
+    K_OK(ANTestRead(Bytes(changes, version), AN_COLLECT_CONFORMANCE_RESULTS, collected.Out(),
+                    ANValidationLevel::Standard))
+        << changes.front().text;  // a fault hides no other record
     const KResult result =
         ANTestRead(Bytes(changes, version), 0, transaction.Out(), ANValidationLevel::Standard);
     if (error)
