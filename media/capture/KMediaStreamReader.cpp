@@ -97,6 +97,11 @@ KResult StartPlaying(KMediaStreamReader& reader) {
   return 0;
 }
 
+bool HasPlayed(KMediaStreamReader& reader) {
+  const std::lock_guard guard(reader.lock);
+  return reader.isSpent;
+}
+
 KResult ShutOnFailure(KMediaStreamReader& reader, KResult result) {
   if (result < 0) Shut(reader);
   return result;
@@ -215,7 +220,7 @@ KResult KMediaStreamReader::GetPosition(KTimeSpan* pValue) {
 
 KResult KMediaStreamReader::Stop() {
   const std::lock_guard guard(control);
-  if (player && isSpent) Shut(*this);
+  if (player && HasPlayed(*this)) Shut(*this);
   return 0;
 }
 
