@@ -24,22 +24,38 @@ KInt64 Rescale(KInt64 value, AVRational from, AVRational to) {
 int StrideOf(int width) { return (3 * width + 3) & ~3; }
 
 // Sets a picture upright by one to three quarters of a turn, clockwise.
-KResult Turn(int quarters, int width, int height, KRef<KBuffer>* pPicture) {
+void Turn(int quarters, int width, int height, const KBuffer& picture, const KBuffer& upright) {
   const int dstWidth = quarters == 2 ? width : height, dstHeight = quarters == 2 ? height : width;
-  const auto* pSrc = static_cast<const KUInt8*>((*pPicture)->ptr);
-  KRef<KBuffer> turned;
-  K_TRY(KBufferCreate(KSizeType(StrideOf(dstWidth)) * KSizeType(dstHeight), turned.Out()));
+  const auto* pSrc = static_cast<const KUInt8*>(picture.ptr);
   for (int y = 0; y < dstHeight; y++) {
-    auto* pDst = static_cast<KUInt8*>(turned->ptr) + KSizeType(y) * KSizeType(StrideOf(dstWidth));
+    auto* pDst = static_cast<KUInt8*>(upright.ptr) + KSizeType(y) * KSizeType(StrideOf(dstWidth));
     for (int x = 0; x < dstWidth; x++, pDst += 3) {
       const int srcX = quarters == 1 ? y : quarters == 2 ? width - 1 - x : width - 1 - y;
       const int srcY = quarters == 1 ? height - 1 - x : quarters == 2 ? height - 1 - y : x;
       std::memcpy(pDst, pSrc + KSizeType(srcY) * KSizeType(StrideOf(width)) + 3 * srcX, 3);
     }
   }
-  *pPicture = std::move(turned);
-  return 0;
 }
+
+// Buffers serve again once their readers have let go of them: memory fresh from the system takes longer to
+// write than a picture to decode.
+class PictureBuffers {
+ public:
+  KResult Take(int width, int height, HKBuffer* phBuffer) {
+    constexpr KSizeType mostKept = 8, overhang = AV_INPUT_BUFFER_PADDING_SIZE;  // the scaler may write more
+    const KSizeType size = 3 * KSizeType(width + 1) * KSizeType(height + 1) + overhang;  // also when turned
+    std::erase_if(kept, [=](const KRef<KBuffer>& buffer) { return buffer->size != size; });
+    const auto unused =
+        std::ranges::find_if(kept, [](const KRef<KBuffer>& buffer) { return buffer->refCount == 1; });
+    if (unused != kept.end()) return KCopyOut(*unused, phBuffer);
+    K_TRY(KBufferCreate(size, phBuffer));
+    if (kept.size() < mostKept) kept.emplace_back(*phBuffer);
+    return 0;
+  }
+
+ private:
+  std::vector<KRef<KBuffer>> kept;
+};
 
 // From packets to samples.
 struct Decoder {
@@ -52,6 +68,7 @@ struct Decoder {
   KInt64 startTime = 0;  // in ticks
   int quarters = 0;      // of a turn that sets pictures upright
   KRef<KMediaFormat> format;
+  PictureBuffers buffers;
   std::array<int, 3> resampled{};  // channels, sample format and rate that the resampler takes
 
   ~Decoder() {
@@ -105,14 +122,17 @@ struct Decoder {
                                       AV_PIX_FMT_BGR24, SWS_BICUBIC, nullptr, nullptr, nullptr);
     if (!scaler) return KErrorReportW(keNotSupported, u"The specified video format is not supported");
     const int stride = StrideOf(width);
-    constexpr KSizeType overhang = AV_INPUT_BUFFER_PADDING_SIZE;  // the scaler may write some pixels more
-    K_TRY(KBufferCreate(KSizeType(stride) * KSizeType(height) + overhang, pSample->data.Out()));
+    K_TRY(buffers.Take(width, height, pSample->data.Out()));
     std::uint8_t* const planes[4] = {static_cast<std::uint8_t*>(pSample->data->ptr)};
     const int strides[4] = {stride};
     K_TRY(LibAvCheck(*av, av->sws_scale(scaler, frame->data, frame->linesize, 0, height, planes, strides),
                      "   at sws_scale\r\n"));
     if (frameRate.num > 0) pSample->duration = KTicksPerSecond * frameRate.den / frameRate.num;
-    if (quarters != 0) K_TRY(Turn(quarters, width, height, &pSample->data));
+    if (quarters != 0) {
+      const KRef<KBuffer> picture = pSample->data;
+      K_TRY(buffers.Take(width, height, pSample->data.Out()));
+      Turn(quarters, width, height, *picture, *pSample->data);
+    }
     return SetVideoFormat(width, height, frame->sample_aspect_ratio);
   }
 
