@@ -17,7 +17,7 @@
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/identification/KfmRecordMatching.h"
 #include "biometrics/fingers/matching/KFMatcher.h"
-#include "biometrics/irises/KemMatching.h"
+#include "biometrics/irises/matching/KemMatching.h"
 #include "biometrics/model/KFRecordStorage.h"
 #include "biometrics/voices/KSExtraction.h"
 #include "biometrics/voices/KSMatching.h"

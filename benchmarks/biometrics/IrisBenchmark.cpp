@@ -3,9 +3,9 @@
 #include <benchmark/benchmark.h>
 
 #include "biometrics/fingers/identification/KMCore.h"
-#include "biometrics/irises/KEIrisActiveContours.h"
-#include "biometrics/irises/KEIrisExtraction.h"
-#include "biometrics/irises/KemMatching.h"
+#include "biometrics/irises/extraction/KEIrisExtraction.h"
+#include "biometrics/irises/matching/KemMatching.h"
+#include "biometrics/irises/segmentation/KEIrisActiveContours.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "examples/eyes/KEyeImage.h"
 

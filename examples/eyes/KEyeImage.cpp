@@ -1,7 +1,7 @@
 #include "examples/eyes/KEyeImage.h"
 
-#include "biometrics/irises/KEIrisEncoding.h"
-#include "biometrics/irises/KEIrisNormalization.h"
+#include "biometrics/irises/extraction/KEIrisEncoding.h"
+#include "biometrics/irises/segmentation/KEIrisNormalization.h"
 
 KResult KEyeImageCreate(const KDrawnEye& drawn, KEyeImage* pImage) {
   const auto create = [](const std::vector<KUInt8>& pixels, HKImage* phImage) {

@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "biometrics/irises/KEIrisEye.h"
-#include "biometrics/irises/KEIrisParams.h"
+#include "biometrics/irises/segmentation/KEIrisEye.h"
+#include "biometrics/irises/segmentation/KEIrisParams.h"
 #include "examples/eyes/KDrawnEye.h"
 #include "media/image/KImage.h"
 

@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "biometrics/irises/KEIrisEncoding.h"
-#include "biometrics/irises/KEIrisNormalization.h"
+#include "biometrics/irises/extraction/KEIrisEncoding.h"
+#include "biometrics/irises/segmentation/KEIrisNormalization.h"
 #include "examples/eyes/KEyeImage.h"
 #include "tests/KTest.h"
 

@@ -1,6 +1,0 @@
-#include "biometrics/irises/KEIrisParams.h"
-
-#include "core/object/KType.h"
-
-K_ENUM_TYPE(KEFpBBoxDetector)
-K_ENUM_TYPE(KEFpPointsDetector)
