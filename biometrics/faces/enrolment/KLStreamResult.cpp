@@ -1,0 +1,92 @@
+#include "biometrics/faces/enrolment/KLStreamResult.h"
+
+#include <cstdlib>
+
+#include "biometrics/faces/detection/KLAttributeEstimation.h"
+#include "biometrics/faces/enrolment/KLGeneralization.h"
+
+namespace {
+
+using Status = KBiometricStatus;
+constexpr KUInt8 highest = 100;
+
+Status StatusOf(KLLivenessResult result) {
+  switch (result) {
+    case KLLivenessResult::Live:
+      return Status::Ok;
+    case KLLivenessResult::BlinkTimeout:
+    case KLLivenessResult::TooLong:
+    case KLLivenessResult::ActionTimeout:
+      return Status::Timeout;
+    case KLLivenessResult::BadImage:
+      return Status::IncompatibleSource;
+    default:
+      return Status::SpoofDetected;
+  }
+}
+
+KUInt8 MeanOf(const KLStream& stream, KUInt8 KLAttributes::*field) {
+  KInt32 sum = 0, count = 0;
+  for (const KRef<KLStreamFrame>& frame : stream.kept)
+    if (const KUInt8 value = (*frame->attributes).*field; value <= highest) {
+      sum += value;
+      count++;
+    }
+  return count > 0 ? KUInt8((2 * sum + count) / (2 * count)) : kbqFailed;
+}
+
+void VoteOnGender(const KLStream& stream, KLAttributes& result) {
+  KInt32 sums[2] = {}, counts[2] = {};  // of men and women
+  for (const KRef<KLStreamFrame>& frame : stream.kept) {
+    const KLAttributes& a = *frame->attributes;
+    const bool isKnown = a.gender == KGender::Male || a.gender == KGender::Female;
+    if (!isKnown || a.genderConfidence > highest) continue;
+    sums[a.gender == KGender::Female] += a.genderConfidence;
+    counts[a.gender == KGender::Female]++;
+  }
+  if (sums[0] == sums[1]) {
+    result.gender = KGender::Unknown;
+    result.genderConfidence = 0;
+    return;
+  }
+  const bool isFemale = sums[1] > sums[0];
+  const KInt32 sum = sums[isFemale], count = counts[isFemale];
+  result.gender = isFemale ? KGender::Female : KGender::Male;
+  result.genderConfidence = KUInt8((2 * sum + count) / (2 * count));
+}
+
+KResult Generalize(KLStream& stream) {
+  KListOf<HKLTemplate> templates;
+  KInt32 baseIndex;
+  for (const KRef<KLStreamFrame>& frame : stream.kept) K_TRY(templates.Add(frame->faceTemplate));
+  K_TRY(KLGeneralizeTemplates(&stream.params.stream, templates.count, templates.begin(), &stream.status,
+                              &baseIndex, stream.faceTemplate.Out()));
+  stream.base = stream.kept[baseIndex];
+  return KleAggregateStreamAttributes(&stream);
+}
+
+}  // namespace
+
+KResult KleFinishStream(KLStream* pStream) {
+  K_NOT_NULL(pStream);
+  KLStream& s = *pStream;
+  s.status = Status::Ok;
+  if (s.liveness && (s.kept.count > 0 || s.liveness->active.IsFinished()))
+    s.status = StatusOf(s.liveness->active.result);
+  if (s.status != Status::Ok) return 0;
+  if (s.kept.count > 0) return Generalize(s);
+  s.status = s.worstStatus != Status::None ? s.worstStatus : Status::TooFewSamples;
+  return 0;
+}
+
+KResult KleAggregateStreamAttributes(KLStream* pStream) {
+  K_NOT_NULL(pStream);
+  if (!pStream->base) return KErrorReportW(keNullReference);
+  const KLExtractionParams& params = pStream->params.extraction;
+  KLAttributes& result = *pStream->base->attributes;
+  if (params.determineGender) VoteOnGender(*pStream, result);
+  if (params.determineAge) result.age = MeanOf(*pStream, &KLAttributes::age);
+  if (params.determineEthnicity)
+    for (const auto field : klEthnicities) result.*field = MeanOf(*pStream, field);
+  return 0;
+}
