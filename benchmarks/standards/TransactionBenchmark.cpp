@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/services/streams/KObjectSaving.h"
-#include "standards/ansinist/ANTemplate.h"
+#include "standards/ansinist/records/ANTemplate.h"
 
 static std::string Tagged(const std::string& type, const std::string& fields) {
   const std::string tag = type + ".001:", rest = "\x1D" + fields + "\x1C";

@@ -8,7 +8,7 @@
 
 #include "core/object/KBuffer.h"
 #include "core/services/streams/KObjectSaving.h"
-#include "standards/ansinist/ANTemplate.h"
+#include "standards/ansinist/records/ANTemplate.h"
 #include "tests/KTest.h"
 
 struct ANTestField {

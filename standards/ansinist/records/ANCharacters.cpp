@@ -1,0 +1,125 @@
+#include "standards/ansinist/records/ANCharacters.h"
+
+#include <algorithm>
+
+#include "standards/ansinist/records/ANTemplate.h"
+#include "standards/ansinist/records/ANType1Record.h"
+
+namespace {
+
+constexpr KAChar switchBegin = 2, switchEnd = 3;
+constexpr KInt32 charsetField = 15, utf8Index = 3;
+
+struct TextFields {  // of the standard
+  KInt32 type, first, last;
+};
+constexpr KInt32 anyType = 0;
+constexpr TextFields textFields[] = {
+    {anyType, 4, 4},     {anyType, 20, 20}, {anyType, 902, 902}, {anyType, 904, 904}, {anyType, 993, 993},
+    {anyType, 998, 998}, {9, 127, 127},     {9, 176, 179},       {9, 317, 317},       {9, 324, 324},
+    {9, 350, 362},       {10, 23, 23},      {10, 38, 38},        {10, 42, 42},        {16, 3, 3},
+    {17, 19, 21},        {20, 14, 15},      {20, 994, 994},      {21, 15, 15},        {21, 994, 994},
+};
+bool IsTextField(const ANRecord& record, KInt32 number) {
+  return record.recordType->IsUserDefinedField(record.version, number) ||
+         std::ranges::any_of(textFields, [&](const TextFields& fields) {
+           return (fields.type == anyType || fields.type == record.recordType->number) &&
+                  number >= fields.first && number <= fields.last;
+         });
+}
+
+bool IsBeyondAscii(KAChar c) { return KUInt8(c) >= 0x80; }
+
+bool IsInDirectory(const ANRecord* hType1Record, KInt32 charsetIndex) {
+  const ANField* const hField = hType1Record ? hType1Record->Find(charsetField) : nullptr;
+  return hField && std::ranges::any_of(hField->subFields, [charsetIndex](const KRef<ANSubField>& subField) {
+           KInt32 index;
+           return ANReadNumber(KStringViewA(subField->items[0]), &index) && index == charsetIndex;
+         });
+}
+
+struct Fault {
+  const KWChar *strict, *lenient;
+};
+constexpr Fault beyondAscii{u"Non-ASCII character in an item in a record",
+                            u"An item contains non-ASCII character"},
+    notForField{u"Change of charset in not available for a field in a record",
+                u"An item contains change of charset that is not available for the field"},
+    badSwitch{u"Invalid change of charset in an item in a record",
+              u"An item contains invalid change of charset"},
+    unknownCharset{u"Unknown charsets index in an item in a record",
+                   u"An item contains unknown charset index"},
+    notInDirectory{u"Charsets index not available in DCS field of Type-1 record used in an item in a record",
+                   u"An item contains charset index than is not available in DCS field of Type-1 record"};
+
+// What is wrong with a text that switches, from its first switch on; or NULL.
+const Fault* FaultOfSwitches(std::string_view text, const ANRecord& record, const ANRecord* hType1Record) {
+  constexpr KSizeType headSize = 5;  // "\2=003"
+  for (KSizeType i; (i = text.find(switchBegin)) != text.npos;) {
+    text.remove_prefix(i);
+    KUInt32 index;
+    const KSizeType end = text.find(switchEnd);
+    if (end == text.npos || end < headSize || text[1] != '=' || !ANReadNumber(text.substr(2, 3), &index))
+      return &badSwitch;
+    if (record.version <= an40 && !ANCharsetIsKnown(KInt32(index), record.version)) return &unknownCharset;
+    if (!IsInDirectory(hType1Record, KInt32(index))) return &notInDirectory;
+    text.remove_prefix(end);
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+KResult ANCheckCharacters(const ANCheck& check) {
+  const ANRecord& record = *check.hRecord;
+  if (record.recordType->number == 1 || record.IsBinary()) return 0;
+  const bool isStandard = record.validationLevel == ANValidationLevel::Standard;
+  const KRef<ANTemplate> transaction = record.Owner();
+  const ANRecord* const hType1Record =
+      transaction ? static_cast<HANRecord>(transaction->records[0]) : nullptr;
+  const auto findFault = [&](std::string_view text, KInt32 number) -> const Fault* {
+    const bool switches = isStandard && text.find(switchBegin) != text.npos;
+    if (!switches && std::ranges::none_of(text, IsBeyondAscii)) return nullptr;
+    if (!IsTextField(record, number)) return switches ? &notForField : &beyondAscii;
+    return switches ? FaultOfSwitches(text, record, hType1Record) : nullptr;
+  };
+  for (const KRef<ANField>& field : record.fields)
+    for (KInt32 i = 0; i < field->subFields.count; i++)
+      for (const KRef<KString>& item : field->subFields[i]->items)
+        if (const Fault* const fault = findFault(KStringViewA(item), field->number))
+          K_TRY(check.Report(field->number, i, check.IsMending() ? fault->lenient : fault->strict, bctValue,
+                             check.IsMending() ? keInvalidOperation : keFormat));
+  return 0;
+}
+
+static bool HasCharactersBeyondAscii(const ANRecord& record) {
+  for (const KRef<ANField>& field : record.fields)
+    for (const KRef<ANSubField>& subField : field->subFields)
+      for (const KRef<KString>& item : subField->items)
+        if (std::ranges::any_of(KStringViewA(item), IsBeyondAscii)) return true;
+  return false;
+}
+
+KResult ANTemplateAddUtf8Charset(HANTemplate hTemplate) {
+  const HANRecord hFirst = hTemplate->records[0];
+  const HANField hField = hFirst->Find(charsetField);
+  const bool isTold = hField && (hTemplate->version >= an50 || IsInDirectory(hFirst, utf8Index));
+  if (isTold || !ANCharsetIsKnown(utf8Index, hTemplate->version)) return 0;
+  if (std::ranges::none_of(hTemplate->records,
+                           [](const auto& record) { return HasCharactersBeyondAscii(*record); }))
+    return 0;
+  KRef<ANSubField> charset;
+  K_TRY(ANSubFieldCreate("003", charset.Out()));
+  K_TRY(ANSubFieldInsertItemCore(charset, 1, "UTF-8"));
+  if (hField) {  // behind those with lower indexes
+    const auto isBefore = [](const KRef<ANSubField>& other) {
+      KInt32 index;
+      return ANReadNumber(KStringViewA(other->items[0]), &index) && index < utf8Index;
+    };
+    return ANFieldInsertSubFieldCore(hField, KInt32(std::ranges::count_if(hField->subFields, isBefore)),
+                                     charset);
+  }
+  KRef<ANField> field;
+  K_TRY(ANRecordAddField(hFirst, charsetField, nullptr, nullptr, field.Out()));
+  return ANSubFieldExchangeItems(field->subFields[0], charset->items);
+}

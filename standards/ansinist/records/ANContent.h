@@ -1,0 +1,18 @@
+// What the first record of a transaction says of the others: its third field, CNT, begins with their count
+// and goes on with the type and the IDC of each.
+
+#pragma once
+
+#include "standards/ansinist/records/ANRecord.h"
+
+struct ANContentEntry {
+  KInt32 type, idc;
+};
+
+KResult ANContentRead(HANRecord hType1Record, KUInt32 flags, KListOf<ANContentEntry>* pEntries);
+
+// These keep it in step with the records. Each changes all or nothing, but the last.
+KResult ANContentAdd(HANRecord hType1Record, HANRecord hRecord);  // at the end
+KResult ANContentRemove(HANRecord hType1Record, KInt32 index, KInt32 count);
+KResult ANContentUpdateIdc(HANRecord hRecord);  // nothing when it is in no transaction
+KResult ANContentRewrite(ANTemplate* hTemplate);

@@ -1,0 +1,79 @@
+// A transaction: records of one version of the standard, the first of which, of Type-1, says what the others
+// are.
+//
+//   K_TRY(ANTemplateCreateFromMemory(hBuffer, ANValidationLevel::Minimal, ANEncodingType::Traditional, 0,
+//                                    nullptr, transaction.Out()));
+//   K_TRY(KObjectSaveToMemoryN(transaction, 0, buffer.Out()));    the same bytes
+//
+// A new one begins with its Type-1 record, and knows of the others as they are added:
+//
+//   K_TRY(ANTemplateCreateEx(an50, ANValidationLevel::Standard, 0, transaction.Out()));
+//   K_TRY(ANRecordTypeGetType1(type.Out()));
+//   K_TRY(ANRecordCreate(type, an50, -1, ANValidationLevel::Standard, false, 0, record.Out()));
+//   K_TRY(ANType1RecordSetTransactionType(static_cast<HANType1Record>(&*record), "CRM")); ...
+//   K_TRY(ANRecordEndUpdate(record));
+//   K_TRY(ANTemplateAddRecord(transaction, record));
+
+#pragma once
+
+#include "core/services/streams/KStream.h"
+#include "standards/ansinist/records/ANRecord.h"
+
+K_ENUM(ANEncodingType, "ANET", Traditional = 0, NiemXml = 1);
+
+struct ANStringValuesPair {
+  KRef<KString> value1, value2;
+  bool operator==(const ANStringValuesPair&) const = default;
+};
+K_DECLARE_TYPE(ANStringValuesPair);
+
+struct ANTemplate final : KObject {
+  ANValidationLevel validationLevel = ANValidationLevel::Minimal;
+  KVersion version;
+  KBoolean isValidated = false;
+  BdifChildren<ANRecord> records;
+  KListOf<ANStringValuesPair> namespaces;  // that the XML document declared: prefixes and schemas
+
+  KResult Close() override;
+  KResult Clone(HKObject* phClone) override;
+  KResult Save(KStream* hStream, KUInt32 saveFlags) override;  // in the traditional encoding
+};
+using HANTemplate = ANTemplate*;
+K_DECLARE_TYPE(ANTemplate);
+
+KResult ANTemplateCreate(ANValidationLevel validationLevel, KUInt32 flags, HANTemplate* phTemplate);
+KResult ANTemplateCreateEx(KVersion version, ANValidationLevel validationLevel, KUInt32 flags,
+                           HANTemplate* phTemplate);
+KResult ANTemplateCreateFromStream(HKStream hStream, ANValidationLevel validationLevel,
+                                   ANEncodingType encodingType, KUInt32 flags, HANTemplate* phTemplate);
+KResult ANTemplateCreateFromMemory(HKBuffer hBuffer, ANValidationLevel validationLevel,
+                                   ANEncodingType encodingType, KUInt32 flags, KSizeType* pSize,
+                                   HANTemplate* phTemplate);
+
+KResult ANTemplateGetVersions(KVersion* arVersions, KInt32 valueLength);  // without an array: how many
+KResult ANTemplateIsVersionSupported(KVersion version, KBoolean* pValue);
+
+KResult ANTemplateGetValidationLevel(HANTemplate hTemplate, ANValidationLevel* pValue);
+KResult ANTemplateGetVersion(HANTemplate hTemplate, KVersion* pValue);
+KResult ANTemplateGetIsValidated(HANTemplate hTemplate, KBoolean* pValue);
+KResult ANTemplateIsValid(HANTemplate hTemplate, KBoolean* pIsValid);
+KResult ANTemplateValidate(HANTemplate hTemplate, KUInt32 flags,
+                           bool isReading = false);  // at level Standard, before it is saved
+KResult ANTemplateSetVersion(HANTemplate hTemplate, KVersion version);     // of all its records
+KResult ANTemplateChangeVersion(HANTemplate hTemplate, KVersion version);  // which they can have
+
+KResult ANTemplateGetRecordCount(HANTemplate hTemplate, KInt32* pValue);
+KResult ANTemplateGetRecordEx(HANTemplate hTemplate, KInt32 index, HANRecord* phRecord);
+KResult ANTemplateGetRecordCapacity(HANTemplate hTemplate, KInt32* pValue);
+KResult ANTemplateSetRecordCapacity(HANTemplate hTemplate, KInt32 value);
+KResult ANTemplateRemoveRecordAt(HANTemplate hTemplate, KInt32 index);
+KResult ANTemplateClearRecords(HANTemplate hTemplate);  // all but the first
+KResult ANTemplateGetMaxIdc(HANTemplate hTemplate, KInt32* pValue);
+
+// The first record is of Type-1, and no other is. A record without an IDC gets the next one. Readers leave
+// the contents, which they have read, as they are, and pass the transaction's flags on to the record.
+KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean updateCnt = true,
+                            KBoolean inheritFlags = true, KInt32* pIndex = nullptr);
+
+KResult ANTemplateAddNamespace(HANTemplate hTemplate, const KText& value1, const KText& value2,
+                               KInt32* pIndex = nullptr);
