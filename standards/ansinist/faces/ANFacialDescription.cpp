@@ -11,11 +11,6 @@ constexpr ANRefusal badText{keArgumentFormat, u"hValue format is invalid", u"hVa
 constexpr ANRefusal notACode{keArgumentEnum, u"value is an invalid enum value", u"value"};
 constexpr KWChar noFacialDescription[] = u"SXS field is not available in the Type-10 record";
 
-template <KSizeType least, KSizeType most>
-bool HasLength(const Text& value) {
-  const KSizeType length = KStringViewW(value).size();
-  return length >= least && length <= most;
-}
 bool IsOneOf(std::span<const KNamedValue> codes, std::u16string_view text) {
   return std::ranges::find(codes, text, &KNamedValue::name) != codes.end();
 }
@@ -40,10 +35,10 @@ const KWChar* FaultOfPhotoTexts(const ANTexts& texts, const ANContext&) {
   return texts.count == (code == u"PHYSICAL" || code == u"OTHER" ? 2 : 1) ? nullptr : u"an invalid format";
 }
 const KWChar* FaultOfPhoto(const PhotoDescription& value) {
-  return value.kind == physical && !HasLength<1, 11>(value.text)
+  return value.kind == physical && !ANHasLength<1, 11>(value.text)
              ? u"an invalid physical characteristic format"
-         : value.kind == other && !HasLength<1, 14>(value.text) ? u"an invalid other characteristic format"
-                                                                : nullptr;
+         : value.kind == other && !ANHasLength<1, 14>(value.text) ? u"an invalid other characteristic format"
+                                                                  : nullptr;
 }
 constexpr ANItem photoItems[] = {
     ANItemOf<ANCode<photoCodes>, &PhotoDescription::kind>(u"invalid value"),
@@ -62,7 +57,7 @@ struct Kind {  // the first text, no part of the value
 template <bool isPhysical>
 constexpr ANItem characteristicItems[] = {
     ANOnlyItemOf<Kind<isPhysical>, Text>(),
-    ANOnlyItemOf<ANPlainText, Text, HasLength<1, isPhysical ? 11 : 14>>()};
+    ANOnlyItemOf<ANPlainText, Text, ANHasLength<1, isPhysical ? 11 : 14>>()};
 template <bool isPhysical>
 constexpr ANLayout characteristics{
     .items = characteristicItems<isPhysical>,
@@ -102,11 +97,11 @@ bool IsFreeText(const ANTexts& texts) {
 }
 bool IsFacial(const Text& value) {
   const std::u16string_view text = KStringViewW(value);
-  return HasLength<5, 20>(value) || ANIsFacialCode(text);
+  return ANHasLength<5, 20>(value) || ANIsFacialCode(text);
 }
 constexpr ANItem facialItems[] = {
     ANOnlyItemOf<ANFilledText, Text, IsFacial>(u"an invalid format", u"an invalid characteristic format")};
-constexpr ANItem freeItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<5, 20>>()};
+constexpr ANItem freeItems[] = {ANOnlyItemOf<ANPlainText, Text, ANHasLength<5, 20>>()};
 constexpr ANItem expressionItems[] = {ANOnlyItemOf<ANCode<expressions>, KUInt32, AreBits<0x887E>>()};
 constexpr ANItem attributeItems[] = {ANOnlyItemOf<ANCode<attributes>, KUInt32, AreBits<0x7000DFE>>()};
 

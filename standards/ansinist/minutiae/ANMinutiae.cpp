@@ -11,19 +11,12 @@ namespace {
 
 using Neighbor = BdifFPMinutiaNeighbor;
 constexpr KInt32 ownItems = 4;  // number, place, quality, type; the neighbours stand behind them
-constexpr KInt32 slotCount = 8, maxLimitedCount = 254;
 constexpr KInt32 noSlot = 255, noRidgeCount = 15;  // in texts of limited records
 constexpr KUInt8 notGiven = 255;
 constexpr KNamedValue types[] = {{u"A", 1}, {u"B", 2}, {u"C", 3}, {u"D", 0}};
 
 // ---- One minutia ----
 
-struct Limits {
-  KUInt32 x, y;
-};
-constexpr Limits LimitsOf(const ANMinutiaeForm& form) {
-  return form.isPalm ? Limits{13999, 20999} : Limits{4999, 4999};
-}
 bool HasAngle(const ANFPMinutia& value) {
   return value.theta < (value.type == BdifFPMinutiaType::Other ? 1 : 360);
 }
@@ -35,7 +28,7 @@ KResult RefuseTooMany() {
 }
 KResult CheckMinutia(const ANFPMinutia* pValue, const ANMinutiaeForm& form) {
   K_NOT_NULL(pValue);
-  const Limits limits = LimitsOf(form);
+  const ANMinutiaLimits limits = ANMinutiaLimitsOf(form.isPalm);
   const bool isValid = pValue->x <= limits.x && pValue->y <= limits.y && HasAngle(*pValue) &&
                        (IsQuality(pValue->quality) || pValue->quality == notGiven) &&
                        KEnumIsValid(pValue->type);
@@ -113,7 +106,7 @@ KResult WriteNeighbor(const Neighbor& value, const ANMinutiaeForm& form, HKStrin
   return text.Write(phText);
 }
 KResult FillSlots(const ANMinutiaeForm& form, ANTexts* pTexts) {
-  while (form.HasSlots() && pTexts->count < ownItems + slotCount) {
+  while (form.HasSlots() && pTexts->count < ownItems + anNeighborSlotCount) {
     K_TRY(pTexts->Add({}));
     K_TRY(WriteNeighbor({}, form, pTexts->end()[-1].Out()));
   }
@@ -255,7 +248,7 @@ KResult Minutiae::Insert(KInt32 index, const ANFPMinutia* pValue) {
   const ANMinutiaeForm form = hRecord->MinutiaeForm();
   if (count == 0 && !hRecord->Find(anMinutiaCountField))
     return KErrorReportW(keNotSupported, u"Can not add minutia to a vendor-format Type-9 record");
-  if (form.isLimited && count >= maxLimitedCount) return RefuseTooMany();
+  if (form.isLimited && count >= anMaxLimitedMinutiae) return RefuseTooMany();
   K_TRY(CheckMinutia(pValue, form));
 
   KRef<ANSubField> subField;
@@ -398,10 +391,10 @@ KResult MinutiaCheck::Report(const KWChar* fault) const {
 KResult MinutiaCheck::Mend() const {
   ANTexts texts;
   K_TRY(texts.CopyFrom(hSubField->items));
-  if (form.HasSlots() && texts.count == ownItems + slotCount - 2) K_TRY(texts.Insert(2, {}));
-  if (form.HasSlots() && texts.count == ownItems + slotCount - 1) K_TRY(texts.Insert(3, {}));
+  if (form.HasSlots() && texts.count == ownItems + anNeighborSlotCount - 2) K_TRY(texts.Insert(2, {}));
+  if (form.HasSlots() && texts.count == ownItems + anNeighborSlotCount - 1) K_TRY(texts.Insert(3, {}));
   ANFPMinutia minutia;
-  const Limits limits = LimitsOf(form);
+  const ANMinutiaLimits limits = ANMinutiaLimitsOf(form.isPalm);
   if (texts.count > 1 && HasLength(texts[1]) && ReadPlace(texts[1], &minutia) && minutia.x <= limits.x &&
       minutia.y <= limits.y)
     K_TRY(WritePlace(minutia, form, texts[1].Out()));
@@ -412,7 +405,7 @@ bool MinutiaCheck::HasLength(HKString hPlace) const {
   return length == own || (length > own && check.IsMending());
 }
 KResult MinutiaCheck::CheckPlace(ANFPMinutia* pMinutia) const {
-  const Limits limits = LimitsOf(form);
+  const ANMinutiaLimits limits = ANMinutiaLimitsOf(form.isPalm);
   const HKString hPlace = hSubField->items[1];
   if (!HasLength(hPlace) || !ReadPlace(hPlace, pMinutia)) return Report(u"invalid XYT format");
   if (pMinutia->x > limits.x) K_TRY(Report(u"invalid x value"));
@@ -431,7 +424,7 @@ const KWChar* MinutiaCheck::FaultOfNeighbor(HKString hText) const {
 KResult MinutiaCheck::Run() const {
   if (check.IsMending()) K_TRY(Mend());
   const ANTexts& texts = hSubField->items;
-  const bool isWhole = form.HasSlots() ? texts.count == ownItems + slotCount
+  const bool isWhole = form.HasSlots() ? texts.count == ownItems + anNeighborSlotCount
                                        : texts.count >= 2 && (form.hasRidgeCounts || texts.count <= ownItems);
   if (!isWhole) return Report(u"an invalid format");
   ANFPMinutia minutia;
@@ -479,7 +472,7 @@ KResult ANMinutiaeReform(HANType9Record hRecord, const ANMinutiaeForm& newForm, 
   const ANMinutiaeForm form = hRecord->MinutiaeForm();
   Minutiae minutiae(hRecord);
   K_TRY(minutiae.Open());
-  if (newForm.isLimited && minutiae.count > maxLimitedCount) return RefuseTooMany();
+  if (newForm.isLimited && minutiae.count > anMaxLimitedMinutiae) return RefuseTooMany();
   for (KInt32 i = 0; i < minutiae.count; i++) {
     const HANSubField hSubField = minutiae.hField->subFields[i];
     const ANFPMinutia minutia = ReadMinutia(hSubField->items);
@@ -495,7 +488,7 @@ KResult ANMinutiaeReform(HANType9Record hRecord, const ANMinutiaeForm& newForm, 
       K_TRY(WriteNeighbor(neighbor, newForm, texts.end()[-1].Out()));
     }
     K_TRY(FillSlots(newForm, &texts));
-    if (newForm.HasSlots() && texts.count > ownItems + slotCount) return RefuseValue();
+    if (newForm.HasSlots() && texts.count > ownItems + anNeighborSlotCount) return RefuseValue();
     pChanges->Add(hSubField, std::move(texts));
   }
   return 0;

@@ -31,6 +31,14 @@ struct ANMinutiaeForm {  // of a record's minutiae
   bool HasSlots() const { return isLimited && hasRidgeCounts; }
 };
 
+inline constexpr KInt32 anNeighborSlotCount = 8, anMaxLimitedMinutiae = 254;
+struct ANMinutiaLimits {  // the last places, in hundredths of a millimetre
+  KUInt32 x, y;
+};
+constexpr ANMinutiaLimits ANMinutiaLimitsOf(bool isPalm) {
+  return isPalm ? ANMinutiaLimits{13999, 20999} : ANMinutiaLimits{4999, 4999};
+}
+
 K_DECLARE_AN_COLLECTION(ANType9Record, Minutia, Minutiae, ANFPMinutia, Ex);
 K_DECLARE_AN_GROUPS(ANType9Record, MinutiaNeighbor, MinutiaNeighbors, BdifFPMinutiaNeighbor, Ex);
 

@@ -13,14 +13,17 @@ namespace {
 
 using Neighbor = BdifFPMinutiaNeighbor;
 constexpr KUInt32 featureFlags = 0x68030000;  // that interchange records know, too
-constexpr KInt32 slotCount = 8, maxLimitedCount = 254, maxPointCount = 15;
+constexpr KInt32 maxPointCount = 15;
 constexpr KUInt8 unknownRidgeCount = 255, maxRidgeCount = 14;
 constexpr KInt32 ownResolution = 500;  // of places in records that are matched
 
 struct Size {
   KInt64 x, y;
 };
-constexpr Size LimitsOf(bool isPalm) { return isPalm ? Size{13999, 20999} : Size{4999, 4999}; }
+constexpr Size LimitsOf(bool isPalm) {
+  const auto [x, y] = ANMinutiaLimitsOf(isPalm);
+  return {x, y};
+}
 
 // The last place in units of one resolution that comes back inside the size in units of the other.
 KInt64 LastPlace(KInt64 size, KInt64 unitsOfSize, KInt64 units) {
@@ -95,7 +98,7 @@ KResult Export::AddMinutiae() {
   KInt32 count = 0;
   for (const KFMinutia& own : Minutiae()) {
     ANFPMinutia minutia;
-    const bool isKept = (!isLimited || count < maxLimitedCount) && Place(own, minutia);
+    const bool isKept = (!isLimited || count < anMaxLimitedMinutiae) && Place(own, minutia);
     newIndexes.push_back(isKept ? count++ : -1);
     if (!isKept) continue;
     const KInt32 degrees = (own.angle * 360 + 128) >> 8, turned = 540 - degrees;
@@ -113,8 +116,8 @@ KResult Export::AddNeighbors() const {
     KInt32 count;
     if (minutia < 0) continue;
     K_TRY(KFRecordGetMinutiaNeighborCount(&from, i, &count));
-    if (count < slotCount) return KErrorReportW(keFailed);
-    for (KInt32 j = 0; j < slotCount; j++) {
+    if (count < anNeighborSlotCount) return KErrorReportW(keFailed);
+    for (KInt32 j = 0; j < anNeighborSlotCount; j++) {
       KFMinutiaNeighbor own;
       K_TRY(KFRecordGetMinutiaNeighbor(&from, i, j, &own));
       const KInt32 index = own.index < 0 ? -1 : newIndexes[KSizeType(own.index)];
@@ -325,7 +328,7 @@ KResult Import::AddNeighbors() const {
     if (minutia < 0) continue;
     KInt32 count;
     K_TRY(ANType9RecordGetMinutiaNeighborCount(from, i, &count));
-    KInt64 nearest[slotCount];
+    KInt64 nearest[anNeighborSlotCount];
     std::ranges::fill(nearest, K_INT_MAX);
     for (KInt32 j = 0; j < count; j++) {
       Neighbor other;
@@ -334,7 +337,7 @@ KResult Import::AddNeighbors() const {
       const KInt32 index = exists ? newIndexes[KSizeType(other.index)] : -1;
       if (index < 0) continue;
       const KInt32 dx = added[index].x - added[minutia].x, dy = added[index].y - added[minutia].y;
-      const KInt32 slot = KUInt8(FmrDirectionOf(dx, dy) - added[minutia].angle) * slotCount / 256;
+      const KInt32 slot = KUInt8(FmrDirectionOf(dx, dy) - added[minutia].angle) * anNeighborSlotCount / 256;
       const KInt64 distance = KInt64(dx) * dx + KInt64(dy) * dy;
       if (distance >= nearest[slot]) continue;
       nearest[slot] = distance;

@@ -176,9 +176,9 @@ constexpr ANLayout deltas = PointLayout<ANFDelta, deltaFaults>();
 
 const KWChar* FaultOfCount(const KInt32& value, const ANContext& context) {
   const bool isLimited = static_cast<const ANType9Record&>(context.record).MinutiaeForm().isLimited;
-  return value < 0                  ? u"has an invalid value"
-         : isLimited && value > 254 ? u"value specifies more than 254 minutiae"
-                                    : nullptr;
+  return value < 0                                   ? u"has an invalid value"
+         : isLimited && value > anMaxLimitedMinutiae ? u"value specifies more than 254 minutiae"
+                                                     : nullptr;
 }
 constexpr ANItem countItems[] = {ANOnlyItemOf<ANNumber, KInt32>(u"has an invalid format")};
 constexpr ANLayout minutiaCount = [] {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/KCharacters.h"
 #include "standards/ansinist/records/ANCheck.h"
 #include "standards/ansinist/records/ANTemplate.h"
 #include "standards/ansinist/records/ANType1Record.h"
@@ -12,12 +13,6 @@ using Text = KRef<KString>;
 template <class T>
 constexpr const KValueOperations* valueOf = &KValueOperationsOf<T>;
 constexpr ANRefusal outOfRange{keArgumentOutOfRange, u"hValue is out of range", u"hValue"};
-
-template <KSizeType least, KSizeType most>
-bool HasLength(const Text& value) {
-  const KSizeType length = KStringViewW(value).size();
-  return length >= least && length <= most;
-}
 
 // A text of the transaction's first record, which stands in for one that is missing.
 Text FirstRecordText(const ANRecord& record, KInt32 fieldNumber) {
@@ -109,18 +104,16 @@ constexpr ANItem conditionItems[] = {
 
 constexpr KWChar isInvalid[] = u"has invalid value in";
 constexpr ANItem organizationItems[] = {
-    ANOnlyItemOf<ANPlainText, Text, HasLength<0, 1000>>(nullptr, isInvalid)};
-constexpr ANItem agencyNameItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<1, 125>>(nullptr, isInvalid)};
-constexpr ANItem fileItems[] = {ANOnlyItemOf<ANPlainText, Text, HasLength<1, 200>>(nullptr, isInvalid)};
+    ANOnlyItemOf<ANPlainText, Text, ANHasLength<0, 1000>>(nullptr, isInvalid)};
+constexpr ANItem agencyNameItems[] = {
+    ANOnlyItemOf<ANPlainText, Text, ANHasLength<1, 125>>(nullptr, isInvalid)};
+constexpr ANItem fileItems[] = {ANOnlyItemOf<ANPlainText, Text, ANHasLength<1, 200>>(nullptr, isInvalid)};
 
 constexpr ANItem deviceItems[] = {ANOnlyItemOf<ANPlainText, Text, ANIsDevice>(nullptr, isInvalid)};
 
 bool IsHash(const Text& value) {
-  const auto isHex = [](KWChar c) {
-    return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'F') || (c >= u'a' && c <= u'f');
-  };
   const std::u16string_view text = KStringViewW(value);
-  return text.size() == 64 && std::ranges::all_of(text, isHex);
+  return text.size() == 64 && std::ranges::all_of(text, KWCharIsHexDigit);
 }
 constexpr ANItem hashItems[] = {ANOnlyItemOf<ANPlainText, Text, IsHash>(nullptr, isInvalid)};
 

@@ -74,10 +74,7 @@ constexpr KMember properties[] = {
     KPropertyOf<ANFImageBinaryRecordGetImpressionType, ANFImageBinaryRecordSetImpressionType>(
         u"ImpressionType")};
 constexpr KCollectionMember collections[] = {
-    KCollectionOf<ANFImageBinaryRecordGetPositionCount, ANFImageBinaryRecordGetPosition, nullptr, nullptr,
-                  KCollectionPut<ANFImageBinaryRecordSetPosition, ANFImageBinaryRecord, KFPosition>,
-                  KCollectionPut<ANFImageBinaryRecordInsertPosition, ANFImageBinaryRecord, KFPosition>,
-                  ANFImageBinaryRecordRemovePositionAt, ANFImageBinaryRecordClearPositions>(u"Positions")};
+    K_AN_PLAIN_COLLECTION_OF(ANFImageBinaryRecord, Position, Positions, KFPosition)};
 constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};
 
 }  // namespace

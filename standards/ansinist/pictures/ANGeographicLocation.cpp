@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/base/KCharacters.h"
+
 namespace {
 
 using Location = ANGeographicLocation;
@@ -124,9 +126,8 @@ const KWChar* FaultOfDatum(const Location& value) {
 bool IsZone(HKString hText) {  // "33U"
   const std::u16string_view zone = KStringViewW(hText);
   return zone.size() >= 2 && zone.size() <= 3 &&
-         std::ranges::all_of(zone.substr(0, zone.size() - 1),
-                             [](KWChar c) { return c >= u'0' && c <= u'9'; }) &&
-         zone.back() >= u'C' && zone.back() <= u'X' && zone.back() != u'I' && zone.back() != u'O';
+         std::ranges::all_of(zone.substr(0, zone.size() - 1), KWCharIsDigit) && zone.back() >= u'C' &&
+         zone.back() <= u'X' && zone.back() != u'I' && zone.back() != u'O';
 }
 
 bool ArePartsConsistent(bool hasDegree, KDouble degree, KDouble minute, KDouble second) {

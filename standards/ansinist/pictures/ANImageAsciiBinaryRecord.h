@@ -14,7 +14,6 @@ struct ANImageAsciiBinaryRecord : ANAsciiBinaryRecord {
   KResult CheckConsistency(const ANCheck& check) override;
   KResult CanChangeVersion(KVersion newVersion) override;
   KResult SetCompression(KInt32 algorithm) override;
-  virtual bool HasMonitoringMode(ANDeviceMonitoringMode) const { return true; }  // of all that exist
   virtual KInt32 ImageProfile() const { return anAnyImage; }
 
   virtual bool HasImage() const;  // from 5.0, some types can do without

@@ -212,18 +212,11 @@ static constexpr ANItem depthItems[] = {ANOnlyItemOf<ANNumber, KUInt8, ANIsDepth
 
 // ---- COM, DMM ----
 
-static bool IsComment(const Text& value) {
-  const KSizeType length = KStringViewW(value).size();
-  return length >= 1 && length <= 126;
-}
-static constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, IsComment>(badFormat)};
+static constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, ANHasLength<1, 126>>(badFormat)};
 
 static constexpr KNamedValue monitoringModes[] = {
     {u"CONTROLLED", 1}, {u"ASSISTED", 2}, {u"OBSERVED", 3}, {u"UNATTENDED", 4}, {u"UNKNOWN", 255}};
-static bool IsMode(ANDeviceMonitoringMode value, const ANContext& context) {
-  return KEnumIsValid(value) &&
-         static_cast<const ANImageAsciiBinaryRecord&>(context.record).HasMonitoringMode(value);
-}
+static bool IsMode(ANDeviceMonitoringMode value) { return KEnumIsValid(value); }
 static constexpr ANItem modeItems[] = {
     ANOnlyItemOf<FilledCode<monitoringModes>, ANDeviceMonitoringMode, IsMode>(badValue)};
 

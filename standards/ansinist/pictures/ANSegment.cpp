@@ -4,11 +4,6 @@
 
 namespace {
 
-KSizeType LengthOf(HKString hText) { return KStringViewW(hText).size(); }
-template <KSizeType least, KSizeType most>
-bool HasLength(const KRef<KString>& value) {
-  return LengthOf(value) >= least && LengthOf(value) <= most;
-}
 bool IsPosition(KUInt8 value) { return value >= 1 && value <= 99; }
 
 constexpr KInt64 ticksPerMillisecond = 10000;
@@ -77,7 +72,7 @@ KResult ANSegmentInit(KUInt8 segmentPosition, const KText& internalFilePointer, 
 KResult ANSegmentIsValid(const ANSegment* pValue, KBoolean* pResult) {
   K_NOT_NULL(pValue);
   K_NOT_NULL(pResult);
-  *pResult = IsPosition(pValue->segmentPosition) && HasLength<1, 15>(pValue->internalFilePointer);
+  *pResult = IsPosition(pValue->segmentPosition) && ANHasLength<1, 15>(pValue->internalFilePointer);
   return 0;
 }
 KResult ANTimeIndexIsValid(const ANTimeIndex* pValue, KBoolean* pResult) {
@@ -90,14 +85,14 @@ KResult ANTimeIndexIsValid(const ANTimeIndex* pValue, KBoolean* pResult) {
 KResult ANFileFormatIsValid(const ANFileFormat* pValue, KBoolean* pResult) {
   K_NOT_NULL(pValue);
   K_NOT_NULL(pResult);
-  *pResult = HasLength<3, 6>(pValue->fileType) && HasLength<0, 1000>(pValue->decodingInstructions);
+  *pResult = ANHasLength<3, 6>(pValue->fileType) && ANHasLength<0, 1000>(pValue->decodingInstructions);
   return 0;
 }
 
 constexpr ANItem anSegmentItems[] = {
     ANItemOf<ANNumber, &ANSegment::segmentPosition, IsPosition>(u"invalid position format",
                                                                 u"invalid position value"),
-    ANItemOf<ANPlainText, &ANSegment::internalFilePointer, HasLength<1, 15>>(
+    ANItemOf<ANPlainText, &ANSegment::internalFilePointer, ANHasLength<1, 15>>(
         u"invalid internal file reference pointer value"),
 };
 static constexpr ANItem vertexItems[] = {ANItemOf<ANNumber, &KPoint::x>(u"invalid vertex X format"),
@@ -137,9 +132,9 @@ const KWChar* ANFaultOfTimeIndex(const void* pValue, const ANContext&) {
 }
 
 constexpr ANItem anFileFormatItems[] = {
-    ANItemOf<ANPlainText, &ANFileFormat::fileType, HasLength<3, 6>>(
+    ANItemOf<ANPlainText, &ANFileFormat::fileType, ANHasLength<3, 6>>(
         u"File Format field has invalid File Type (FTY) value in a"),
-    ANItemOf<ANPlainText, &ANFileFormat::decodingInstructions, HasLength<0, 1000>>(
+    ANItemOf<ANPlainText, &ANFileFormat::decodingInstructions, ANHasLength<0, 1000>>(
         u"File Format field has invalid Decoding Instruction (DEI) value in a"),
 };
 constexpr ANItem anDateRangeItems[] = {

@@ -83,9 +83,8 @@ constexpr ANAcquisitionLevel levels[] = {
 };
 constexpr ANAcquisitionProfile profile{
     levels, u"Compression algorithm is invalid for defined FAP level in Type-14 record"};
-constexpr ANItem profileItems[] = {ANOnlyItemOf<ANNumber, KInt32, [](KInt32 value, KVersion version) {
-  return !!profile.Find(value, version);
-}>(u"has an invalid format in", u"has invalid value in a")};
+constexpr ANItem profileItems[] = {ANOnlyItemOf<ANNumber, KInt32, ANIsAcquisitionLevel<profile>>(
+    u"has an invalid format in", u"has invalid value in a")};
 constexpr ANLayout acquisitionProfile{
     .items = profileItems,
     .value = &KValueOperationsOf<KInt32>,

@@ -4,11 +4,7 @@ namespace {
 
 using Text = KRef<KString>;
 
-bool IsName(const Text& value) {
-  const KSizeType length = KStringViewW(value).size();
-  return length >= 1 && length <= 34;
-}
-constexpr ANItem nameItems[] = {ANOnlyItemOf<ANPlainText, Text, IsName>(u"an invalid format")};
+constexpr ANItem nameItems[] = {ANOnlyItemOf<ANPlainText, Text, ANHasLength<1, 34>>(u"an invalid format")};
 constexpr ANLayout name{
     .items = nameItems,
     .value = &KValueOperationsOf<Text>,

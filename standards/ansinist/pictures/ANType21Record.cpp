@@ -26,10 +26,7 @@ constexpr ANLayout devices{
 
 constexpr KWChar badComment[] =
     u"COM field has an invalid format in image ASCII-binary record in the ANSI/NIST template";
-bool IsComment(const Text& value) {
-  const KSizeType length = KStringViewW(value).size();
-  return length >= 1 && length <= 126;
-}
+constexpr auto& IsComment = ANHasLength<1, 126>;
 constexpr ANItem commentItems[] = {ANOnlyItemOf<ANPlainText, Text, IsComment>(badComment)};
 constexpr ANLayout comment{
     .items = commentItems,

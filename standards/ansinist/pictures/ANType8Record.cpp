@@ -6,7 +6,7 @@
 #include "media/formats/KResolution.h"
 #include "media/image/KImages.h"
 #include "standards/ansinist/pictures/ANImageData.h"
-#include "standards/ansinist/records/ANLayout.h"
+#include "standards/ansinist/records/ANValues.h"
 #include "standards/iso/common/BdifImageCoding.h"
 
 namespace {
@@ -26,10 +26,7 @@ constexpr KMember properties[] = {
     KPropertyOf<ANType8RecordGetSignatureType, ANType8RecordSetSignatureType>(u"SignatureType"),
     KPropertyOf<ANType8RecordGetSignatureRepresentationType, ANType8RecordSetSignatureRepresentationType>(
         u"SignatureRepresentationType")};
-constexpr KCollectionMember collections[] = {
-    KCollectionOf<ANType8RecordGetPenVectorCount, ANType8RecordGetPenVector, nullptr, nullptr,
-                  ANType8RecordSetPenVector, ANType8RecordInsertPenVector, ANType8RecordRemovePenVectorAt,
-                  ANType8RecordClearPenVectors>(u"PenVectors")};
+constexpr KCollectionMember collections[] = {K_AN_COLLECTION_OF(ANType8Record, PenVector, PenVectors)};
 constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};
 
 void Store(const ANPenVector& vector, KUInt8* to) {

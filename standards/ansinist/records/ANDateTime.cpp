@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/KCharacters.h"
 #include "core/base/KFormat.h"
 
 // What is wrong with the text, or NULL.
@@ -15,8 +16,7 @@ static const KWChar* Read(std::string_view text, bool withTime, bool zoneOptiona
     return u"Date has incorrect length";
   if (hasZone && text.back() != 'Z') return u"Date has invalid format";
   text = text.substr(0, length);
-  if (!std::ranges::all_of(text, [](KAChar c) { return c >= '0' && c <= '9'; }))
-    return u"Date contains non-digit chars";
+  if (!std::ranges::all_of(text, KACharIsDigit)) return u"Date contains non-digit chars";
   const auto take = [&text](KSizeType count) {
     KInt32 number = 0;
     for (const KAChar c : text.substr(0, count)) number = number * 10 + c - '0';

@@ -252,6 +252,12 @@ struct ArgumentOf<R (*)(T&, A...)> {
 };
 }  // namespace an
 
+template <KSizeType least, KSizeType most>
+bool ANHasLength(const KRef<KString>& value) {
+  const KSizeType length = KStringViewW(value).size();
+  return length >= least && length <= most;
+}
+
 template <auto function>  // const KWChar* FaultOfDomain(const ANDomain& value)
 const KWChar* ANFaultOf(const void* pValue, const ANContext& context) {
   return ANApply<function>(*static_cast<typename an::ArgumentOf<decltype(function)>::Type*>(pValue), context);

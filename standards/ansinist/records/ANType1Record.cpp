@@ -320,9 +320,7 @@ constexpr KMember properties[] = {
     K_AN_PROPERTY_OF(ANType1Record, GeographicNameSet),
 };
 constexpr KCollectionMember collections[] = {
-    KCollectionOf<ANType1RecordGetCharsetCount, ANType1RecordGetCharset, nullptr, nullptr,
-                  ANType1RecordSetCharset, ANType1RecordInsertCharset, ANType1RecordRemoveCharsetAt,
-                  ANType1RecordClearCharsets>(u"Charsets"),
+    K_AN_COLLECTION_OF(ANType1Record, Charset, Charsets),
     K_AN_COLLECTION_OF(ANType1Record, ApplicationProfile, ApplicationProfiles),
 };
 constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/KCharacters.h"
 #include "core/base/KFormat.h"
 
 bool ANVersionIsKnown(KVersion version) {
@@ -20,7 +21,7 @@ KResult ANVersionTryParse(const KText& value, KVersion* pValue, KBoolean* pResul
   K_NOT_NULL(pValue);
   K_NOT_NULL(pResult);
   const std::string_view text = KStringViewA(value);
-  *pResult = text.size() == 4 && std::ranges::all_of(text, [](KAChar c) { return c >= '0' && c <= '9'; });
+  *pResult = text.size() == 4 && std::ranges::all_of(text, KACharIsDigit);
   if (!*pResult) return 0;
   const auto number = [text](KSizeType i) { return KUInt8((text[i] - '0') * 10 + text[i + 1] - '0'); };
   *pValue = {number(0), number(2)};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/KCharacters.h"
 #include "core/base/KFormat.h"
 #include "core/object/KError.h"
 
@@ -56,9 +57,8 @@ const KWChar* ANXmlDateTimeFaultOf(std::string_view text, bool isGmt, bool hasMo
   constexpr std::string_view form = "0000-00-00T00:00:00Z";
   if (text.size() != (isGmt ? 20 : hasDay ? 10 : hasMonth ? 7 : 4))
     return u"DateType element has incorrect length";
-  const auto isDigit = [](KAChar c) { return c >= '0' && c <= '9'; };
   if (isGmt && text.back() != 'Z') return u"DateType has invalid format";
-  const auto isKnown = [=](KAChar c) { return isDigit(c) || c == '-' || c == ':' || c == 'T'; };
+  const auto isKnown = [](KAChar c) { return KACharIsDigit(c) || c == '-' || c == ':' || c == 'T'; };
   if (!std::ranges::all_of(text.substr(0, 19), isKnown)) return u"DateType contains invalid chars";
   if (isGmt && text[10] != 'T') return u"DateType has invalid format before hours";
   KInt32 parts[] = {0, 1, 1, 0, 0, 0}, *pPart = parts;
@@ -68,7 +68,7 @@ const KWChar* ANXmlDateTimeFaultOf(std::string_view text, bool isGmt, bool hasMo
       pPart++;
       continue;
     }
-    if (!isDigit(text[i])) return u"DateType has invalid format";
+    if (!KACharIsDigit(text[i])) return u"DateType has invalid format";
     const bool isFirst = i == 0 || form[i - 1] != '0';
     *pPart = (isFirst ? 0 : *pPart * 10) + text[i] - '0';
   }
