@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "core/base/KBytes.h"
 #include "core/object/KError.h"
 
 namespace {
@@ -38,12 +39,6 @@ KUInt32 ToEveryFourthBit(KUInt8 byte, KInt32 first) {
   bits = (bits | bits << 6) & 0x03030303;
   bits = (bits | bits << 3) & 0x11111111;
   return bits << (3 - first);
-}
-
-KUInt8 ReverseBits(KUInt8 byte) {
-  byte = KUInt8(byte << 4 | byte >> 4);
-  byte = KUInt8((byte & 0x33) << 2 | (byte >> 2 & 0x33));
-  return KUInt8((byte & 0x55) << 1 | (byte >> 1 & 0x55));
 }
 
 KUInt8 ReversePairs(KUInt8 byte) {
@@ -162,7 +157,7 @@ KResult KEIrisHalfCodeMirror(KERecordBlock* pBlock) {
   K_TRY(pBlock->MakeOwn());
   for (KInt32 row = 0; row < KEHalfCode::height; row++)
     MirrorRow<KEHalfCode::width>(pBlock->own.begin() + row * KEHalfCode::width, KEHalfCode::width / 2 - 1,
-                                 ReverseBits, 0, 1);
+                                 KByteReverseBits, 0, 1);
   return 0;
 }
 
@@ -174,7 +169,8 @@ KResult KEIrisCompactCodeMirror(KERecordBlock* pBlock) {
   KUInt8* const planes = pBlock->own.begin() + std::size(Compact::head);
   constexpr KInt32 pairSize = 2 * Compact::planeSize;  // of one filter
   for (KInt32 at = 0; at < Compact::size; at += Compact::rowSize)
-    MirrorRow<Compact::rowSize>(planes + at, Compact::rowSize - 1, ReverseBits, at < pairSize ? 0 : 0xFF, 1);
+    MirrorRow<Compact::rowSize>(planes + at, Compact::rowSize - 1, KByteReverseBits, at < pairSize ? 0 : 0xFF,
+                                1);
   for (KUInt8* pair = planes; pair < planes + Compact::size; pair += pairSize)
     std::swap_ranges(pair, pair + Compact::planeSize, pair + Compact::planeSize);
   return 0;

@@ -87,7 +87,7 @@ class Consensus {
   KResult AddSingletons();
   void Refine();
   KResult Write(KFSubRecord& target);
-  KResult CountRidges(KFSubRecord& target) const;
+  void CountRidges(KFSubRecord& target) const;
 
   const KFConsensusSource& source;
   KFConsensusNodes nodes;
@@ -346,7 +346,7 @@ KResult Consensus::Write(KFSubRecord& target) {
 }
 
 // What most templates count between the same two minutiae.
-KResult Consensus::CountRidges(KFSubRecord& target) const {
+void Consensus::CountRidges(KFSubRecord& target) const {
   constexpr KUInt8 unknown = 255;
   for (KInt32 i = 0; i < target.minutiae.count; i++)
     for (KInt32 k = 0; k < target.neighbors[i].count; k++) {
@@ -362,7 +362,6 @@ KResult Consensus::CountRidges(KFSubRecord& target) const {
       const KInt32* most = std::max_element(votes, std::end(votes));
       if (*most > 0) slot.ridgeCount = KUInt8(most - votes);
     }
-  return 0;
 }
 
 KResult Consensus::Build(HKFSubRecord hTarget) {
@@ -383,7 +382,7 @@ KResult Consensus::Build(HKFSubRecord hTarget) {
   if (!source.areAligned) Refine();
   K_TRY(Write(*hTarget));
   K_TRY(KFSubRecordResetMinutiaNeighbors(hTarget, true));
-  K_TRY(CountRidges(*hTarget));
+  CountRidges(*hTarget);
   return KFSubRecordGetMinutiaIndices(hTarget, KFMinutiaOrder::CartesianYX | KFMinutiaOrder::Ascending,
                                       nullptr);
 }

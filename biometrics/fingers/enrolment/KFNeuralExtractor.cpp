@@ -7,6 +7,7 @@
 
 #include "biometrics/fingers/enrolment/KFRecordRescaling.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
+#include "biometrics/model/KFRecordEditing.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "knet/KBlobImages.h"
 #include "knet/KClassScore.h"
@@ -319,6 +320,14 @@ KResult KFExtractedRecordSetQuality(HKFRecord hRecord, KUInt8 quality) {
   constexpr KUInt16 vendorId = 0x31, algorithmId = 0x103;
   K_TRY(KFRecordSetQuality(hRecord, quality));
   return KFRecordSetQualityScore(hRecord, {quality, vendorId, algorithmId});
+}
+
+KResult KFExtractedRecordReduce(HKFRecord hRecord, KTemplateSize size, KInt32 maxMinutiaCount) {
+  const bool isSmall = size == KTemplateSize::Compact || size == KTemplateSize::Small;
+  K_TRY(KFRecordSetInternalKind(
+      hRecord, isSmall ? KFSubRecordTypes::None : KFSubRecordTypes::NotFilteredAndLightWithInverted));
+  return KFRecordTruncateMinutiae(hRecord, KFMinutiaTruncationAlgorithm::QualityAndCenterOfMass,
+                                  maxMinutiaCount);
 }
 
 KUInt8 KFMeanCurvature(const KFRecord& record) {

@@ -26,5 +26,8 @@ KResult KFExtractedRecordCreate(bool isPalm, HKImage hImage, HKFRecord* phRecord
 // Also as the score of this extractor's quality algorithm.
 KResult KFExtractedRecordSetQuality(HKFRecord hRecord, KUInt8 quality);
 
+// Leaves what a template of the size has room for.
+KResult KFExtractedRecordReduce(HKFRecord hRecord, KTemplateSize size, KInt32 maxMinutiaCount);
+
 // What the main minutiae bend like on the average.
 KUInt8 KFMeanCurvature(const KFRecord& record);

@@ -126,12 +126,7 @@ KResult KFCompleteRecord(HKFRecord hRecord, const KFExtractionParams& params, KU
   const bool isLarge = params.templateSize == KTemplateSize::Large;
   if (isLarge && params.generalizeMainSubrecord) K_TRY(ReplaceMainSubRecord(params, *hRecord));
   if (params.useAngleRotation) TurnAngles(*hRecord);
-  const bool isSmall =
-      params.templateSize == KTemplateSize::Compact || params.templateSize == KTemplateSize::Small;
-  K_TRY(KFRecordSetInternalKind(
-      hRecord, isSmall ? KFSubRecordTypes::None : KFSubRecordTypes::NotFilteredAndLightWithInverted));
-  K_TRY(KFRecordTruncateMinutiae(hRecord, KFMinutiaTruncationAlgorithm::QualityAndCenterOfMass,
-                                 params.maximalMinutiaCount));
+  K_TRY(KFExtractedRecordReduce(hRecord, params.templateSize, params.maximalMinutiaCount));
   if (params.extractRecordG && params.extractMinutiaG) hRecord->g = KFMeanCurvature(*hRecord);
   const bool countsRidges = params.extractedRidgeCounts != KFRidgeCountsType::None && scale.binary.Size() > 0;
   return countsRidges ? CountRidges(params, scale, *hRecord) : KResult(0);

@@ -16,12 +16,6 @@ namespace {
 
 constexpr KInt32 leastEnergy = 70, thinningIterations = 6;
 
-KResult CopyOf(const KFWorkImage& image, KFWorkImage* pCopy) {
-  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), pCopy));
-  KFWorkImageCopy(*pCopy, image);
-  return 0;
-}
-
 // Tells where the finger is, block by block, and where its ridges turn too sharply for large windows.
 KResult FindBlocks(const KFWorkImage& even, KFWorkImage* pMask, KFWorkImage* pGuide) {
   constexpr KInt32 leastCoherence = 60;
@@ -31,7 +25,7 @@ KResult FindBlocks(const KFWorkImage& even, KFWorkImage* pMask, KFWorkImage* pGu
   K_TRY(KFBlockOrientation(even, leastEnergy, *pMask, coherence));
   KListOf<KFSingularBlock> singularBlocks;
   KListOf<KFPixel> points;
-  K_TRY(CopyOf(*pMask, &strong));
+  K_TRY(KFWorkImageCopyOf(*pMask, &strong));
   KFMarkWeakBlocks(strong, coherence, leastCoherence);
   K_TRY(KFFindSingularBlocks(strong, &singularBlocks));
   for (const KFSingularBlock& block : singularBlocks) K_TRY(points.Add({block.x, block.y}));
@@ -43,7 +37,7 @@ KResult FindBlocks(const KFWorkImage& even, KFWorkImage* pMask, KFWorkImage* pGu
 KResult FindFlow(const KRowImageArea& whole, KFScale& scale) {
   constexpr KInt32 clear = 35, radius = 16;
   KFWorkImage blocks, guide;
-  K_TRY(CopyOf(scale.image, &scale.coherence));
+  K_TRY(KFWorkImageCopyOf(scale.image, &scale.coherence));
   K_TRY(KRowImageBoxMean(scale.coherence, 4, whole));
   K_TRY(KRowImageNormalizeContrast(scale.image, scale.coherence, 128, whole));
   K_TRY(KRowImageMean3x3(scale.coherence, whole));
@@ -59,15 +53,15 @@ KResult FindFlow(const KRowImageArea& whole, KFScale& scale) {
 KResult Binarize(KFScale& scale) {
   constexpr KInt32 edgeRadius = 16, compareRadius = 32, leastAgreement = 180;
   const KRowImageArea& area = scale.area;
-  K_TRY(CopyOf(scale.image, &scale.density));
+  K_TRY(KFWorkImageCopyOf(scale.image, &scale.density));
   K_TRY(KRowImageBinarize(scale.density, 5, area));
   K_TRY(KRowImageEdgeDensity(scale.density, scale.direction, edgeRadius, area));
   K_TRY(KRowImageBoxMean(scale.density, edgeRadius, area));
 
   KFWorkImage first;
-  K_TRY(CopyOf(scale.image, &first));
+  K_TRY(KFWorkImageCopyOf(scale.image, &first));
   K_TRY(KRowImageBinarizeAdaptive(first, scale.density, {130, 115, 3, 5, 7}, area));
-  K_TRY(CopyOf(first, &scale.binary));
+  K_TRY(KFWorkImageCopyOf(first, &scale.binary));
   K_TRY(KRowImageSmoothIterate(scale.binary, scale.direction, 12, 2, KFSmoothing::All, area));
   K_TRY(KRowImageBinarizeAdaptive(scale.binary, scale.density, {136, 120, 3, 5, 7}, area));
   K_TRY(KRowImageMarkDisagreement(scale.binary, first, scale.direction, compareRadius, leastAgreement, area));

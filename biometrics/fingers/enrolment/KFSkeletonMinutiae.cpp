@@ -74,7 +74,7 @@ void ForRowsAround(const KListOf<KFMinutia>& minutiae, KInt32 i, KInt32 distance
   for (KInt32 k = i + 1; k < minutiae.count && minutiae[k].y - minutiae[i].y <= distance; k++) visit(k);
 }
 
-KResult MarkClutter(const KListOf<KFMinutia>& minutiae, KListOf<KUInt8>& areMarked) {
+void MarkClutter(const KListOf<KFMinutia>& minutiae, KListOf<KUInt8>& areMarked) {
   constexpr KInt32 crowdRadius = 15, crowdLimit = 5, twinWeight = 6;
   for (KInt32 i = 0; i < minutiae.count; i++) {
     const KFMinutia& m = minutiae[i];
@@ -90,7 +90,6 @@ KResult MarkClutter(const KListOf<KFMinutia>& minutiae, KListOf<KUInt8>& areMark
     });
     areMarked[i] = isFlaw || crowd > crowdLimit;
   }
-  return 0;
 }
 
 // Whether the way along a minutia's ridge, from a little behind it on, leaves the foreground.
@@ -250,7 +249,7 @@ KResult KFCleanMinutiae(const KFWorkImage& image, const KFWorkImage& orientation
   const KListOf<KFMinutia>& minutiae = hSubRecord->minutiae;
   KListOf<KUInt8> areMarked;
   K_TRY(areMarked.SetCount(minutiae.count));
-  K_TRY(MarkClutter(minutiae, areMarked));
+  MarkClutter(minutiae, areMarked);
   K_TRY(Keep(*hSubRecord, [&](KInt32 i) { return !areMarked[i]; }));
 
   const Strictness strictness(minutiae.count);

@@ -9,15 +9,9 @@
 
 namespace {
 
-KResult CopyOf(const KFWorkImage& image, KFWorkImage* pCopy) {
-  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), pCopy));
-  KFWorkImageCopy(*pCopy, image);
-  return 0;
-}
-
 // Stretches each pixel between what its surroundings have.
 KResult EvenOut(const KFWorkImage& image, KInt32 radius, const KRowImageArea& area, KFWorkImage* pResult) {
-  K_TRY(CopyOf(image, pResult));
+  K_TRY(KFWorkImageCopyOf(image, pResult));
   K_TRY(KRowImageBoxMean(*pResult, radius, area));
   return KRowImageNormalizeContrast(image, *pResult, radius, area);
 }
@@ -103,7 +97,7 @@ KResult KRowImageEnhance(KFWorkImage& image, const KFWorkImage& direction, KFSmo
 
   KFWorkImage fine, smooth, coarse;  // the coarse one shows the ridges as wide as they are
   K_TRY(EvenOut(image, 3, area, &fine));
-  K_TRY(CopyOf(fine, &smooth));
+  K_TRY(KFWorkImageCopyOf(fine, &smooth));
   K_TRY(KRowImageSmoothAlongRidges(smooth, direction, smoothing, area));
   K_TRY(EvenOut(smooth, 7, area, &coarse));
   const KFPart excess = area.Of(fine);

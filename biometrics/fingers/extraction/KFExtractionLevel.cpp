@@ -87,12 +87,6 @@ KResult Like(const KFWorkImage& image, KFWorkImage* pResult) {
   return KFWorkImageCreate(image.Width(), image.Height(), pResult);
 }
 
-KResult CopyOf(const KFWorkImage& image, KFWorkImage* pResult) {
-  K_TRY(Like(image, pResult));
-  KFWorkImageCopy(*pResult, image);
-  return 0;
-}
-
 template <class T>
 KResult Keep(const KListOf<T>& points, KInt32 maxCount, KListOf<T>& kept) {
   K_TRY(kept.Clear());
@@ -117,7 +111,7 @@ KResult FindSingularBlocks(const KFWorkImage& even, const KFLevelParams& params,
 KResult FindFlow(const KFWorkImage& image, const KFLevelParams& params, const KFFeatureLimits& limits,
                  Flow* pFlow) {
   KFWorkImage even;
-  K_TRY(CopyOf(image, &even));
+  K_TRY(KFWorkImageCopyOf(image, &even));
   K_TRY(KFBoxMean(even, params.meanRadius));
   K_TRY(KFNormalizeContrast(image, even, params.contrastRadius));
   K_TRY(KFMean3x3(even));
@@ -145,7 +139,7 @@ KResult FindDensity(const KFWorkImage& image, const KFWorkImage& orientation, co
 KResult Refine(KFWorkImage& image, const KFWorkImage& density, const KFLevelParams& params, Flow& flow) {
   K_TRY(KFResmoothBinary(image, params.resmoothingRadius, params.resmoothingPasses, KFLongLineWeights()));
   KFWorkImage codes;
-  K_TRY(CopyOf(density, &codes));
+  K_TRY(KFWorkImageCopyOf(density, &codes));
   K_TRY(KFRefineOrientation(image, flow.points, {}, flow.orientation, codes));
   K_TRY(KFSmoothByCode(image, flow.orientation, codes));
   return KFBinarizeAdaptive(image, codes, params.windows);
@@ -197,7 +191,7 @@ KResult KFExtractFullLevel(KFWorkImage& image, bool returnsSkeleton, const KFLev
   {
     constexpr KInt32 notFiltered = 2;
     KFWorkImage binary;
-    K_TRY(CopyOf(image, &binary));
+    K_TRY(KFWorkImageCopyOf(image, &binary));
     K_TRY(KFMajority3x3(binary));
     K_TRY(ExtractMinutiae(binary, sources, params, notFiltered, skeleton, *hRecord));
   }
@@ -214,7 +208,7 @@ KResult KFExtractHalfLevel(KFWorkImage& image, const KFLevelParams& params, cons
                            HKFRecord hRecord) {
   if (params.padsRowEdges) K_TRY(KFPadRowEdges(image, {}));
   KFWorkImage orientation, coherence, density;
-  K_TRY(CopyOf(image, &orientation));
+  K_TRY(KFWorkImageCopyOf(image, &orientation));
   K_TRY(Like(image, &coherence));
   K_TRY(KFBoxMean(orientation, params.meanRadius));
   K_TRY(KFNormalizeContrast(image, orientation, params.contrastRadius));

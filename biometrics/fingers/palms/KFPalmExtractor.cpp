@@ -2,7 +2,6 @@
 
 #include "biometrics/fingers/enrolment/KFModelFeatures.h"
 #include "biometrics/fingers/enrolment/KFNeuralExtractor.h"
-#include "biometrics/model/KFRecordEditing.h"
 #include "media/image/KImageCopy.h"
 
 namespace {
@@ -107,12 +106,7 @@ KResult ExtractTiles(HKImage hImage, const KFExtractionParams& params, bool isWr
 KResult Complete(const KFPalmExtractionParams& params, HKFRecord hRecord) {
   K_TRY(KFExtractedRecordSetQuality(hRecord, params.extractQuality ? hRecord->quality : kbqUnknown));
   if (hRecord->quality == 0) return 0;
-  const bool isSmall =
-      params.templateSize == KTemplateSize::Compact || params.templateSize == KTemplateSize::Small;
-  K_TRY(KFRecordSetInternalKind(
-      hRecord, isSmall ? KFSubRecordTypes::None : KFSubRecordTypes::NotFilteredAndLightWithInverted));
-  return KFRecordTruncateMinutiae(hRecord, KFMinutiaTruncationAlgorithm::QualityAndCenterOfMass,
-                                  params.maximalMinutiaCount);
+  return KFExtractedRecordReduce(hRecord, params.templateSize, params.maximalMinutiaCount);
 }
 
 }  // namespace

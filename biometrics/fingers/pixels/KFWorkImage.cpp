@@ -23,6 +23,12 @@ KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage) {
   return 0;
 }
 
+KResult KFWorkImageCopyOf(const KFWorkImage& image, KFWorkImage* pCopy) {
+  K_TRY(KFWorkImageCreate(image.Width(), image.Height(), pCopy));
+  KFWorkImageCopy(*pCopy, image);
+  return 0;
+}
+
 void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source) {
   std::memcpy(target.begin(), source.begin(), source.Size());
 }

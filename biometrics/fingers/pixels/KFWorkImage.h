@@ -63,6 +63,8 @@ using KFConstPart = KFPartOf<const KUInt8>;
 
 KResult KFWorkImageCreate(KInt32 width, KInt32 height, KFWorkImage* pImage);  // the pixels are not set
 
+KResult KFWorkImageCopyOf(const KFWorkImage& image, KFWorkImage* pCopy);
+
 // All images of one call have the same size.
 void KFWorkImageCopy(KFWorkImage& target, const KFWorkImage& source);
 void KFMaskImageBackground(KFWorkImage& image, const KFWorkImage& orientation);

@@ -132,7 +132,7 @@ KResult FmrNeighbors::Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeC
   return extras.SetCount(kept);
 }
 
-KResult FmrNeighbors::Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes) {
+void FmrNeighbors::Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes) {
   const std::vector<BdifFPMinutiaNeighbor> old(slots.begin(), slots.end());
   for (KInt32 i = 0; i < slots.count; i++) {
     const KInt32 oldPlace = oldIndexes[KSizeType(i / slotCount)] * slotCount + i % slotCount;
@@ -142,7 +142,6 @@ KResult FmrNeighbors::Reorder(std::span<const KInt32> oldIndexes, std::span<cons
   for (FmrExtraNeighbor& extra : extras)
     for (KInt32* const pIndex : {&extra.minutia, &extra.neighbor})
       if (*pIndex < KInt32(newIndexes.size())) *pIndex = newIndexes[KSizeType(*pIndex)];
-  return 0;
 }
 
 KResult FmrNeighbors::CheckSlot(KInt32 minutiaIndex, KInt32 index, KInt32 minutiaCount) const {
@@ -275,8 +274,9 @@ KResult FmrMinutiae::Sort(KFMinutiaOrder order) {
   reorder(*this);
   reorder(curvatures.values);
   reorder(gs.values);
-  K_TRY(fourNeighbors.Reorder(oldIndexes, newIndexes));
-  return eightNeighbors.Reorder(oldIndexes, newIndexes);
+  fourNeighbors.Reorder(oldIndexes, newIndexes);
+  eightNeighbors.Reorder(oldIndexes, newIndexes);
+  return 0;
 }
 
 KResult FmrMinutiae::CheckUnique() const {

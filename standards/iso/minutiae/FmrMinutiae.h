@@ -49,7 +49,7 @@ struct FmrNeighbors {  // of all minutiae, in a slot for each direction
   KResult SetPresent(bool value, KInt32 minutiaCount);  // without neighbours at first
   KResult InsertMinutia(KInt32 index);
   KResult Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeCountOfNone);  // -1: removed
-  KResult Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes);
+  void Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes);
 
   // For the operations of a record that has them. Without ridge counts there are no slots.
   KResult GetCount(KInt32* pValue) const;
