@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "biometrics/faces/points/KLImagePart.h"
 #include "biometrics/model/KTrainedModel.h"
 #include "knet/KBlobImages.h"
 #include "knet/KNet.h"
@@ -16,11 +17,6 @@ constexpr KSingle tolerance = 0x1p-23f;
 
 struct Square {  // of the image
   KInt32 left, top, side;
-
-  bool Touches(const KImage& image) const {
-    return side >= 1 && left < KInt64(image.width) && top < KInt64(image.height) && KInt64(left) + side > 0 &&
-           KInt64(top) + side > 0;
-  }
 };
 
 Square SquareAround(const KDetectedFace& face) {
@@ -164,7 +160,8 @@ KResult KleVerifyDetectedFaces(HKImage hImage, const KLDetectionParams* pParams,
     bool isFace = KSingle(pParams->confidenceThreshold) <= face.confidence * 100;
     if (net) {
       const Square square = SquareAround(face);
-      if (face.fromDetector && !square.Touches(*hImage)) continue;
+      const KRect part{square.left, square.top, square.side, square.side};
+      if (face.fromDetector && !KLTouchesImage(part, *hImage)) continue;
       Answer answer;
       K_TRY(Ask(net, hImage, square, &answer));
       isFace = IsFace(answer, square, *pParams, quarterTurns, face);

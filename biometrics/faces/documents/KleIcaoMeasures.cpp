@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "biometrics/faces/documents/KleEyes.h"
+#include "biometrics/faces/documents/KlePortraitQuality.h"
 #include "biometrics/faces/points/KLImagePart.h"
 #include "biometrics/faces/points/KleColors.h"
 #include "biometrics/model/FpHead.h"
@@ -12,11 +13,6 @@
 namespace {
 
 constexpr KInt32 levelCount = 256;
-
-// 50 where a measure, from 0 to 100, is at the middle.
-constexpr KDouble KleRemapConfidence(KDouble measure, KDouble middle) {
-  return measure < middle ? 50 * measure / middle : 50 * (measure - middle) / (100 - middle) + 50;
-}
 
 KUInt8 ToConfidence(KDouble value) {  // what is no number has failed
   return value != value ? kbqFailed : KUInt8(std::clamp(value, 0., 100.));
@@ -65,12 +61,6 @@ KRect KleFeaturePointsBox(Points points) {
   return {left.x, top.y, right.x - left.x, bottom.y - top.y};
 }
 
-void KleFillRect(const KImage& mask, const KRect& rect, KUInt8 value) {
-  const KRect area = KLClipToImage(rect, mask);
-  for (KInt32 y = area.y; y < area.y + area.height; y++)
-    std::fill_n(mask.Row(KUInt32(y)) + area.x, area.width, value);
-}
-
 // Cheeks, chin, brows and forehead, without eyes, nose and mouth.
 KResult KleBuildFaceSkinMask(const KLAttributes& token, HKImage* phMask, KRect* pRect) {
   const Points points = token.featurePoints.Span();
@@ -80,7 +70,7 @@ KResult KleBuildFaceSkinMask(const KLAttributes& token, HKImage* phMask, KRect* 
   const auto fillFour = [&](const KInt32(&indexes)[4], KUInt8 value) {
     KLFeaturePoint corners[4];
     std::ranges::transform(indexes, corners, [&](KInt32 i) { return points[KSizeType(i)]; });
-    KleFillRect(*mask, KleFeaturePointsBox(corners), value);
+    KLFillRect(*mask, KleFeaturePointsBox(corners), value);
   };
   constexpr KInt32 skin[][4] = {{17, 26, 0, 16}, {0, 1, 16, 15}, {1, 2, 15, 14}, {2, 3, 14, 13},
                                 {3, 4, 13, 12},  {4, 5, 12, 11}, {5, 6, 11, 10}, {6, 7, 10, 9}},
@@ -88,19 +78,19 @@ KResult KleBuildFaceSkinMask(const KLAttributes& token, HKImage* phMask, KRect* 
   constexpr struct {
     KSizeType first, count;
   } brows{17, 10}, chin{7, 3}, features[] = {{36, 6}, {42, 6}, {30, 6}};  // the eyes and the nose
-  KleFillRect(*mask, KleFeaturePointsBox(points.subspan(brows.first, brows.count)), 255);
+  KLFillRect(*mask, KleFeaturePointsBox(points.subspan(brows.first, brows.count)), 255);
   for (const auto& corners : skin) fillFour(corners, 255);
-  KleFillRect(*mask, KleFeaturePointsBox(points.subspan(chin.first, chin.count)), 255);
+  KLFillRect(*mask, KleFeaturePointsBox(points.subspan(chin.first, chin.count)), 255);
   for (const auto& [first, count] : features)
-    KleFillRect(*mask, KleFeaturePointsBox(points.subspan(first, count)), 0);
+    KLFillRect(*mask, KleFeaturePointsBox(points.subspan(first, count)), 0);
   for (const auto& corners : mouth) fillFour(corners, 0);
 
   const KRect face = KLClipToImage(KleFeaturePointsBox(points), *mask);
   const KInt32 foreheadHeight = face.height / 4;
-  KleFillRect(*mask,
-              {face.x + face.width * 15 / 100, face.y - foreheadHeight, face.width - face.width * 3 / 10,
-               foreheadHeight},
-              255);
+  KLFillRect(*mask,
+             {face.x + face.width * 15 / 100, face.y - foreheadHeight, face.width - face.width * 3 / 10,
+              foreheadHeight},
+             255);
   *phMask = mask.Detach();
   *pRect = face;
   return 0;
@@ -145,7 +135,7 @@ KUInt8 KleMeasureWashedOut(const KImage& image) {
   }
   const KDouble g = darkest / 128., h = brightest / 128., narrow = g > h ? g : 0.25 * h + 0.75 * g;
   const KDouble wide = 100 * std::clamp(((1 - narrow - 0.5) * 2 - 0.1) * 1.1, 0., 1.);
-  return ToConfidence(wide < 20 ? 2.5 * wide : (wide - 20) * 0.625 + 50);
+  return ToConfidence(KleRemapConfidence(wide, 20));
 }
 
 KUInt8 KleMeasureSkinReflection(const KImage& gray, const KImage& mask) {

@@ -57,7 +57,7 @@ KUInt8 ByCurve(std::span<const Segment> curve, KDouble value, KDouble middle) { 
   const auto next = std::find_if(curve.begin() + 1, curve.end(),
                                  [=](const Segment& segment) { return value < segment.start; });
   const KDouble percent = next == curve.end() ? 100 : 100 * (next[-1].slope * value + next[-1].offset);
-  return ToQuality(percent < middle ? 50 * percent / middle : 50 * (percent - middle) / (100 - middle) + 50);
+  return ToQuality(KleRemapConfidence(percent, middle));
 }
 
 // ---- The measures ----

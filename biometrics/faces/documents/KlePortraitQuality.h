@@ -39,4 +39,10 @@ enum class KleMeasure {
   BlurResidual = 16,
   LocalVarianceSpread = 64,
 };
+
+// 50 where a measure, from 0 to 100, is at the middle.
+constexpr KDouble KleRemapConfidence(KDouble measure, KDouble middle) {
+  return measure < middle ? 50 * measure / middle : 50 * (measure - middle) / (100 - middle) + 50;
+}
+
 KUInt8 KleQualityFromMeasure(KDouble value, KleMeasure measure);  // 0 to 100

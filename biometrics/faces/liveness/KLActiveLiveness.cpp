@@ -25,21 +25,18 @@ bool IsFarTurned(KSingle yaw, KSingle pitch) {
 }
 
 // The larger a step, the more of it counts.
-void Smooth(KSingle angle, KSingle* pSmooth, KInt32* pWhole) {
-  const KSingle step = angle - KSingle(*pWhole);
+void Smooth(KSingle angle, KSingle* pSmooth) {
+  const KSingle step = angle - std::trunc(*pSmooth);
   *pSmooth += std::abs(step) * step / (std::abs(step) + 7);
-  *pWhole = KInt32(*pSmooth);
 }
 
 void FollowPose(State& s, const KLLivenessFrame& frame) {
   if (s.mode == KLivenessMode::Custom && s.phase != State::TurnToTarget && s.phase != State::BlinkOnTarget) {
     s.smoothYaw = frame.yaw;
     s.smoothPitch = frame.pitch;
-    s.yaw = KInt32(frame.yaw);
-    s.pitch = KInt32(frame.pitch);
   } else {
-    Smooth(frame.yaw, &s.smoothYaw, &s.yaw);
-    Smooth(frame.pitch, &s.smoothPitch, &s.pitch);
+    Smooth(frame.yaw, &s.smoothYaw);
+    Smooth(frame.pitch, &s.smoothPitch);
   }
 }
 
@@ -80,7 +77,6 @@ KLBlinkEvent FollowBlinks(State& s, KLBlinkEvent event, KSingle seconds) {
   if (event == KLBlinkEvent::Began && !isAsked) s.blinkCount++;
   if (event == KLBlinkEvent::EyesCovered) s.phase = State::Finished;
   s.sinceBlink = event == KLBlinkEvent::None ? s.sinceBlink + seconds : 0;
-  s.blinkRate = KSingle(s.blinkCount) / (s.elapsed + 0.1f);
   return event;
 }
 
@@ -95,7 +91,7 @@ void CheckTime(State& s) {
              s.waitTime > s.blinkTimeout * (s.mode == KLivenessMode::Passive ? 1.5f : 1)) {
     s.phase = State::Evaluate;
   }
-  if (s.blinkCount >= 2 && s.blinkRate >= quickBlinks) {
+  if (s.blinkCount >= 2 && s.BlinkRate() >= quickBlinks) {
     s.phase = State::Evaluate;
     s.result = KLLivenessResult::TooManyBlinks;
   }
@@ -178,7 +174,7 @@ void Watch(State& s, KSingle seconds) {
 void WaitAtRandom(State& s, KSingle seconds) {
   s.frameUse = KLFrameUse::Challenge;
   s.randomWait -= seconds;
-  if (s.randomWait <= 0 && s.blinkRate > quickBlinks) s.randomWait = 2 * KRandomNextLcg64Single(&s.random);
+  if (s.randomWait <= 0 && s.BlinkRate() > quickBlinks) s.randomWait = 2 * KRandomNextLcg64Single(&s.random);
   if (s.randomWait <= 0) {
     s.waitTime = 0;
     s.phase = State::AwaitBlink;
@@ -210,7 +206,7 @@ void Confirm(State& s, KSingle seconds) {
 void Evaluate(State& s) {
   if (const KLLivenessResult limit = s.CheckLimits(); limit != KLLivenessResult::Undecided) {
     s.End(limit);
-  } else if (s.blinkCount >= 2 && s.blinkRate >= quickBlinks) {
+  } else if (s.blinkCount >= 2 && s.BlinkRate() >= quickBlinks) {
     s.End(KLLivenessResult::TooManyBlinks);
   } else if (s.isScoreHigh) {
     s.Succeed(KLFrameUse::None);
@@ -223,7 +219,7 @@ void Evaluate(State& s) {
 
 void ChooseNextTarget(State& s) {
   constexpr KInt32 lastTarget = 10;
-  if (s.targetsLeft > 1 || (s.targetCount <= 2 && s.targetsLeft >= 1) || s.blinkRate > 3) {
+  if (s.targetsLeft > 1 || (s.targetCount <= 2 && s.targetsLeft >= 1) || s.BlinkRate() > 3) {
     s.ChooseYawTarget();
   } else if (s.targetsLeft == 1) {
     const KInt32 target = KRandomNextLcg64Single(&s.random) >= 0.5f ? lastTarget : -lastTarget;
@@ -240,7 +236,7 @@ void ChooseNextTarget(State& s) {
 void Centre(State& s) {
   s.Show(KLivenessAction::RotateYaw);
   s.frameUse = KLFrameUse::Challenge;
-  if (std::abs(s.yaw) > 4)
+  if (std::abs(s.Yaw()) > 4)
     s.targetYaw = 0;
   else
     s.phase = State::NextTarget;
@@ -250,7 +246,7 @@ void CentreAtLast(State& s) {
   s.Show(KLivenessAction::RotateYaw);
   s.targetYaw = 0;
   s.frameUse = KLFrameUse::None;
-  if (std::abs(s.yaw) <= 4 && s.IsConvincing()) s.Succeed(KLFrameUse::Challenge);
+  if (std::abs(s.Yaw()) <= 4 && s.IsConvincing()) s.Succeed(KLFrameUse::Challenge);
 }
 
 void HoldSuccess(State& s, KSingle seconds) {
@@ -360,7 +356,7 @@ void KLActiveLivenessState::ChooseYawTarget() {
 
 void KLActiveLivenessState::SeekTarget() {
   Show(KLivenessAction::RotateYaw);
-  if (std::abs(yaw - targetYaw) >= 4) return;
+  if (std::abs(Yaw() - targetYaw) >= 4) return;
   Show(KLivenessAction::Blink);
   waitTime = 0;
   frameUse = KLFrameUse::None;
@@ -369,7 +365,7 @@ void KLActiveLivenessState::SeekTarget() {
 
 bool KLActiveLivenessState::HoldTarget(KLBlinkEvent event, KSingle seconds) {
   Show(KLivenessAction::RotateYaw);
-  const bool isOnTarget = std::abs(yaw - targetYaw) < 10;
+  const bool isOnTarget = std::abs(Yaw() - targetYaw) < 10;
   if (isOnTarget && (event == KLBlinkEvent::None || event == KLBlinkEvent::Ended)) {
     Show(KLivenessAction::Blink);
     waitTime += seconds;

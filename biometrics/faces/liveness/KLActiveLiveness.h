@@ -109,6 +109,9 @@ struct KLActiveLivenessState {
   KInt32 samplesTaken = 0;     // which the caller counts
 
   bool IsFinished() const { return phase == Finished; }
+  KInt32 Yaw() const { return KInt32(smoothYaw); }  // in whole degrees
+  KInt32 Pitch() const { return KInt32(smoothPitch); }
+  KSingle BlinkRate() const { return KSingle(blinkCount) / (elapsed + 0.1f); }  // a second
 
   // For those who write what the person is asked for.
   void Show(KLivenessAction action) { actions = actions | action; }
@@ -124,14 +127,13 @@ struct KLActiveLivenessState {
   // What it remembers between frames
   KUInt64 random = 0;
   KSingle elapsed = 0, awayTime = 0;
-  KInt32 yaw = 0, pitch = 0;  // smoothed, in whole degrees
-  KInt32 cooldown = 5;        // frames
+  KInt32 cooldown = 5;  // frames
   KSingle successHold = 0;
   bool isScoreHigh = false, isScoreLow = true;
   KSingle highTime = 0, lowTime = 0;
   KInt32 suspicion = 0;  // how often the score stayed low
   KInt32 blinkCount = 0;
-  KSingle sinceBlink = 3, blinkRate = 0;
+  KSingle sinceBlink = 3;
   KSingle waitTime = 0, randomWait = 0, confirmTime = 0, actionTime = 0, keepStillTime = 0;
   KInt32 targetsLeft = 0;
   KInt32 actionIndex = 0;  // in the sequence

@@ -46,9 +46,7 @@ struct Change {
     KSingle eyes = 0;
     for (const KRect& eye : {RectOfEye(arPoints + firstEye, right), RectOfEye(arPoints + secondEye, left)}) {
       eyes += KLMeanColor(*difference, eye)[0] / 2;
-      const KRect area = KLClipToImage(eye, *difference);
-      for (KInt32 y = 0; y < area.height; y++)
-        std::fill_n(difference->Row(KUInt32(area.y + y)) + area.x, area.width, KUInt8(0));
+      KLFillRect(*difference, eye, 0);
     }
     const KSingle rest = KLMeanColor(*difference, faceRect)[0];
     eyeRatio = std::max(0.f, (eyes / (1.2f * rest + 1) - 1) / 2);

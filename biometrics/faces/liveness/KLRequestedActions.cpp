@@ -39,7 +39,7 @@ void AskToCentre(State& s) {
   s.frameUse = KLFrameUse::Challenge;
 }
 
-bool IsCentred(const State& s) { return std::abs(s.yaw) <= centred && std::abs(s.pitch) <= centred; }
+bool IsCentred(const State& s) { return std::abs(s.Yaw()) <= centred && std::abs(s.Pitch()) <= centred; }
 
 void Complete(State& s) {
   s.actionStatus = KLActionStatus::Done;
@@ -56,7 +56,7 @@ void AwaitBlink(State& s, KLBlinkEvent event, KSingle seconds) {
     return;
   }
   const bool isPosed =
-      std::abs(s.yaw - s.targetYaw) <= centred && std::abs(s.pitch - s.targetPitch) <= centred;
+      std::abs(s.Yaw() - s.targetYaw) <= centred && std::abs(s.Pitch() - s.targetPitch) <= centred;
   if (isPosed && (event == KLBlinkEvent::None || event == KLBlinkEvent::Ended)) {
     s.Show(KLivenessAction::Blink);
     s.frameUse = KLFrameUse::Challenge;
@@ -89,7 +89,7 @@ void ShowTurn(State& s) {
 void FollowTurn(State& s, KSingle seconds) {
   s.frameUse = KLFrameUse::None;
   s.actionTime += seconds;
-  const Axis yaw{s.yaw, s.targetYaw, s.yawThreshold}, pitch{s.pitch, s.targetPitch, s.pitchThreshold};
+  const Axis yaw{s.Yaw(), s.targetYaw, s.yawThreshold}, pitch{s.Pitch(), s.targetPitch, s.pitchThreshold};
   const auto& [turned, other] = s.targetYaw != 0 ? std::pair(yaw, pitch) : std::pair(pitch, yaw);
   if (turned.IsReached()) {
     s.Show(KLivenessAction::TurnToCenter);
@@ -110,8 +110,8 @@ void Turn(State& s, KLRequestedAction action, KSingle seconds) {
   constexpr KInt32 lowestPitch = -15;
   if (s.phase == State::ActionTurn) return FollowTurn(s, seconds);
   const bool isYaw = action == TurnRight || action == TurnLeft;
-  if (std::abs(s.yaw) > (isYaw ? centred : s.yawThreshold) ||
-      std::abs(s.pitch) > (isYaw ? s.pitchThreshold : centred))
+  if (std::abs(s.Yaw()) > (isYaw ? centred : s.yawThreshold) ||
+      std::abs(s.Pitch()) > (isYaw ? s.pitchThreshold : centred))
     return AskToCentre(s);
   if (s.phase == State::ActionTurnBack) {
     s.actionTime = 0;

@@ -14,6 +14,12 @@ KRect KLClipToImage(const KRect& part, const KImage& image) {
   return clipped;
 }
 
+void KLFillRect(const KImage& image, const KRect& part, KUInt8 value) {
+  const KRect area = KLClipToImage(part, image);
+  for (KInt32 y = area.y; y < area.y + area.height; y++)
+    std::fill_n(image.Row(KUInt32(y)) + area.x, area.width, value);
+}
+
 std::array<KSingle, 3> KLMeanColor(const KImage& image, const KRect& part) {
   const KRect area = KLClipToImage(part, image);
   const KInt64 pixelCount = KInt64(area.width) * area.height;

@@ -15,6 +15,8 @@ inline bool KLTouchesImage(const KRect& part, const KImage& image) {
   return seen.width > 0 && seen.height > 0;
 }
 
+void KLFillRect(const KImage& image, const KRect& part, KUInt8 value);  // of 8-bit grey
+
 // How many quarters the stored pixels have to turn to stand upright, and what is left of a roll, in degrees.
 inline KInt32 KLUprightTurns(KImageRotateFlipType transform) {
   return KInt32(KImageRotateFlipTypeGetRotation(KImageRotateFlipTypeNormalize(transform)));
