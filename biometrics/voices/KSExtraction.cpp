@@ -26,9 +26,7 @@ KInt64 MaximalSampleCount(const KSExtractState& run) {
   return SamplesIn(KInt64(params.maximalPhraseDuration) + params.maximalPauseDuration, run.sampleRate);
 }
 
-#define K_POSITIVE(pParams, name) \
-  if (!(pParams->name > 0))       \
-  return KErrorReportW(keArgumentOutOfRange, u"" #name " is out of range", u"" #name)
+#define K_POSITIVE(pParams, name) K_ARGUMENT(pParams->name > 0, name, keArgumentOutOfRange, "is out of range")
 
 KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream* pParamsStream) {
   K_POSITIVE(pParamsExtract, maximalBinFrames);
@@ -43,13 +41,11 @@ KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream*
   K_POSITIVE(pParamsStream, framesPerWindow);
   constexpr KSingle mostInertia = 1000;
   const KInt32 sampleRate = pParamsStream->extractionSampleRate;
-  if (!(pParamsStream->inertiaCoefficient >= 0 && pParamsStream->inertiaCoefficient <= mostInertia))
-    return KErrorReportW(keArgumentOutOfRange, u"inertiaCoefficient is out of range", u"inertiaCoefficient");
-  if (pParamsExtract->frameStep * sampleRate < 1)  // no step at all
-    return KErrorReportW(keArgumentOutOfRange, u"frameStep is out of range", u"frameStep");
-  if (FrameLengthAt(*pParamsStream, sampleRate) < 1)
-    return KErrorReportW(keArgumentOutOfRange, u"extractionSampleRate is out of range",
-                         u"extractionSampleRate");
+  K_ARGUMENT(pParamsStream->inertiaCoefficient >= 0 && pParamsStream->inertiaCoefficient <= mostInertia,
+             inertiaCoefficient, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT(pParamsExtract->frameStep * sampleRate >= 1, frameStep, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT(FrameLengthAt(*pParamsStream, sampleRate) >= 1, extractionSampleRate, keArgumentOutOfRange,
+             "is out of range");
   return 0;
 }
 

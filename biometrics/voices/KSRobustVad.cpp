@@ -92,9 +92,9 @@ KResult KSRobustVadDetect(HKSRobustVadModel hModel, KSingle threshold, std::span
   constexpr KSizeType fewestSamples = 8, mostSamples = 240000;
   K_NOT_NULL(hModel);
   K_NOT_NULL(pSegments);
-  if (!sound.data()) return KErrorReportW(keArgumentNull, u"X is NULL", u"X");
-  if (sound.size() < fewestSamples || sound.size() > mostSamples)
-    return KErrorReportW(keArgumentOutOfRange, u"nX is out of range", u"nX");
+  K_ARGUMENT(sound.data(), X, keArgumentNull, "is NULL");
+  K_ARGUMENT(sound.size() >= fewestSamples && sound.size() <= mostSamples, nX, keArgumentOutOfRange,
+             "is out of range");
   KListOf<KSPitchFrame> track;
   KSFrameFlags voiced, blocks, speech;
   KListOf<KSingle> pitches, filtered, enhanced;

@@ -146,8 +146,7 @@ std::array<KSingle, degreeCount + 1> FindEdge(const KEIrisEye& eye, KPointF midd
 KResult KEIrisMaskSclera(const KEIrisEye& eye, KUInt8 value, HKImage hMask) {
   constexpr KSingle tolerance = 0.1f;  // of squared distances, within which the angle matters
   K_PIXEL_FORMAT(hMask, kpfGrayscale8U);
-  const auto isFinite = [](KPointF p) { return std::isfinite(p.x) && std::isfinite(p.y); };
-  K_VALID(std::ranges::all_of(eye.outer, isFinite), eye);
+  K_VALID(std::ranges::all_of(eye.outer, KPointIsFinite), eye);
   KRectF box;
   K_TRY(KPointsBoundingRect(eye.outer, kEIrisPointCount, &box));
   const KPointF middle{std::round(box.x + box.width / 2), std::round(box.y + box.height / 2)};

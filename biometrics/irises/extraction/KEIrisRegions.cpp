@@ -13,9 +13,8 @@ constexpr KUInt8 brightest = 220;  // of what reflects no light
 KResult CheckMask(HKImage hImage, HKImage hMask) {
   K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
   K_PIXEL_FORMAT(hMask, kpfGrayscale8U);
-  return hImage->width == hMask->width && hImage->height == hMask->height
-             ? KResult(0)
-             : KErrorReportW(keArgument, u"mask is invalid", u"mask");
+  K_VALID(hImage->width == hMask->width && hImage->height == hMask->height, mask);
+  return 0;
 }
 
 struct Pixel {

@@ -6,6 +6,8 @@
 
 static constexpr KSingle pi = std::numbers::pi_v<KSingle>;
 
+bool KPointIsFinite(KPointF point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+
 KInt32 KToPixel(KSingle value) {
   constexpr KSingle highest = 1 << 24;
   return std::isnan(value) ? 0 : KInt32(std::lround(std::clamp(value, -highest, highest)));

@@ -29,6 +29,8 @@ constexpr bool KHasPixelsRound(KPointF place, KInt32 width, KInt32 height) {
          place.y < KSingle(height - 1);
 }
 
+bool KPointIsFinite(KPointF point);
+
 // Nearest; images end long before its limits, and what is no number becomes 0.
 KInt32 KToPixel(KSingle value);
 

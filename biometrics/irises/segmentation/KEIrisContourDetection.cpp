@@ -97,8 +97,7 @@ KResult KEIrisDetectContour(HKImage hImage, const KRectF& box, KSingle scale, KP
   if (!*pIsFound) return 0;
   *pCentre = CentreOf(BoxOf(inner));
   Recentre(*pCentre, inner, outer);
-  const auto isFinite = [](KPointF p) { return std::isfinite(p.x) && std::isfinite(p.y); };
-  *pIsFound = std::ranges::all_of(inner, isFinite) && std::ranges::all_of(outer, isFinite);
+  *pIsFound = std::ranges::all_of(inner, KPointIsFinite) && std::ranges::all_of(outer, KPointIsFinite);
   std::ranges::copy(inner, pEye->inner);
   std::ranges::copy(outer, pEye->outer);
   return 0;
