@@ -28,12 +28,10 @@ class Registration {  // a sample is captured once at a time
 };
 
 template <class Use>
-KResult UseSettings(HKBiometric hSample, Use use) {
+KResult UseCapture(HKBiometric hSample, Use use) {
   const KMonitorGuard guard(capturesLock);
   const auto capture = Captures().find(hSample);
-  if (capture == Captures().end()) return 0;
-  const KMonitorGuard settingsGuard(capture->second->lock);
-  return use(capture->second->settings);
+  return capture == Captures().end() ? KResult(0) : use(*capture->second);
 }
 
 }  // namespace
@@ -148,16 +146,16 @@ KResult KFingerCapture::WatchTime() {
 KResult KCaptureSettingGet(HKBiometric hSample, const KText& name, KInt32 defaultValue, KInt32* pValue) {
   K_NOT_NULL(pValue);
   *pValue = defaultValue;
-  return UseSettings(hSample, [&](const auto& settings) {
-    const auto setting = settings.find(KStringViewW(name));
-    if (setting != settings.end()) *pValue = setting->second;
+  return UseCapture(hSample, [&](KFingerCapture& capture) {
+    *pValue = capture.Setting(KStringViewW(name), defaultValue);
     return KResult(0);
   });
 }
 
 KResult KCaptureSettingSet(HKBiometric hSample, const KText& name, KInt32 value) {
-  return UseSettings(hSample, [&](auto& settings) {
-    settings.insert_or_assign(std::u16string(KStringViewW(name)), value);
+  return UseCapture(hSample, [&](KFingerCapture& capture) {
+    const KMonitorGuard guard(capture.lock);
+    capture.settings.insert_or_assign(std::u16string(KStringViewW(name)), value);
     return KResult(0);
   });
 }

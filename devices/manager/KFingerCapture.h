@@ -21,6 +21,7 @@ struct KFingerCapture {
   KResult Init();
   KResult Run(KBiometricStatus* pStatus);
   KResult Cancel();  // returns when the capture has ended, but to those whom it tells something at once
+  KInt32 Setting(std::u16string_view name, KInt32 defaultValue);
 
   KMonitor lock = KMonitorReady;  // of the settings
   std::map<std::u16string, KInt32, std::less<>> settings;
@@ -30,7 +31,6 @@ struct KFingerCapture {
   KResult CaptureImage(KBiometricStatus* pStatus);
   KResult Preview(HKImage hImage, KBiometricStatus* pStatus);
   KResult WatchTime();
-  KInt32 Setting(std::u16string_view name, KInt32 defaultValue);
 
   HKFAttributes* arhObjects = nullptr;  // the fingers that should lie there
   KInt32 objectCount = 0;

@@ -9,6 +9,7 @@
 #include <array>
 #include <numeric>
 
+#include "core/base/KBytes.h"
 #include "core/base/KValueText.h"
 #include "core/object/KCustomDescriptor.h"
 #include "core/object/KParameterBag.h"
@@ -168,8 +169,7 @@ KResult FamDevice::ReceiveImage(KUInt8* pPixels) {
     if (count == 0) return Check(platform::BrokenPipe, nullptr);
     received += count;
   }
-  std::transform(block.begin(), block.end() - 2, pPixels, [](KUInt8 pixel) { return KUInt8(255 - pixel); });
-  return 0;
+  return KBytesInvert(pPixels, block.data(), KInt32(imageSize));
 }
 
 KResult FamDevice::TakeImage(KUInt8* pPixels, bool* pIsTaken) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/KCharacters.h"
 #include "core/base/KString.h"
 #include "media/capture/rtsp/RtpDepay.h"
 #include "media/capture/rtsp/RtspText.h"
@@ -23,7 +24,7 @@ void ReadAttribute(std::string_view attribute, const std::string& baseUrl, RtspS
     stream.url = Resolve(baseUrl, value);
   } else if (name == "rtpmap" && isOfPayload()) {
     stream.codecName = RtspCut(value, "/");
-    std::ranges::transform(stream.codecName, stream.codecName.begin(), RtspToUpper);
+    std::ranges::transform(stream.codecName, stream.codecName.begin(), KACharToUpper);
     const KUInt32 rate = RtspReadNumber(value);
     if (rate > 0 && rate <= KUInt32(K_INT_MAX)) stream.clockRate = KInt32(rate);
   } else if (name == "fmtp" && isOfPayload()) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/base/KCharacters.h"
+
 KUInt32 RtspReadNumber(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
   KUInt32 number = 0;
@@ -17,8 +19,6 @@ std::string_view RtspCut(std::string_view& text, std::string_view separator) {
   return part;
 }
 
-char RtspToUpper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
-
 bool RtspStartsWith(std::string_view text, std::string_view start) {
-  return std::ranges::equal(text.substr(0, start.size()), start, {}, RtspToUpper, RtspToUpper);
+  return std::ranges::equal(text.substr(0, start.size()), start, {}, KACharToUpper, KACharToUpper);
 }

@@ -12,5 +12,4 @@ KUInt32 RtspReadNumber(std::string_view text);
 // What stands before the separator, which goes with it; the whole text when there is none.
 std::string_view RtspCut(std::string_view& text, std::string_view separator);
 
-char RtspToUpper(char c);
 bool RtspStartsWith(std::string_view text, std::string_view start);  // whatever the case of its letters
