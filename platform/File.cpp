@@ -183,10 +183,6 @@ Error SetFileSize(File* pFile, std::int64_t size) {
   return Repeat([=] { return ftruncate(pFile->descriptor, size); }) < 0 ? LastError() : 0;
 }
 
-Error SyncFile(File* pFile) {
-  return Repeat([=] { return fdatasync(pFile->descriptor); }) < 0 ? LastError() : 0;
-}
-
 Error DeleteFile(const char* path) { return unlink(path) < 0 ? WhyNotOpened(path) : 0; }
 
 bool IsFile(const char* path) {

@@ -33,7 +33,6 @@ Error WriteFile(File* pFile, const void* pBuffer, std::size_t size, std::size_t*
 Error SeekFile(File* pFile, std::int64_t offset, Origin origin, std::int64_t* pPosition);
 Error GetFileSize(File* pFile, std::int64_t* pSize);
 Error SetFileSize(File* pFile, std::int64_t size);
-Error SyncFile(File* pFile);  // returns when the disk has it
 
 struct DirectoryEntry {
   std::string name;

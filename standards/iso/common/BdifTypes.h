@@ -134,10 +134,6 @@ inline constexpr KUInt32 BDIF_ANY_CBEFF_PRODUCT_ID =
 inline constexpr KUInt32 bdifFirstGroupOnly = 0x100;  // only the first finger, or eye
 inline constexpr KUInt32 bdifFirstViewOfGroupOnly = 0x1000;
 
-constexpr bool BdifIsStandardValid(BdifStandard standard) {  // -1: not said
-  return KInt32(standard) == -1 || KEnumIsValid(standard);
-}
-
 struct BdifCodes {  // that follow each other
   KInt32 first, last;
 };
