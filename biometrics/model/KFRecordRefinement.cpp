@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "biometrics/model/KFRecordEditing.h"
+#include "biometrics/model/KFVector.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ KResult FindPartners(const KFSubRecord& a, const KFSubRecord& b, Partners* pPart
       const KFMinutia &m = a.minutiae[i], &n = b.minutiae[j];
       const KInt32 dx = m.x - n.x, dy = m.y - n.y, squaredDistance = dx * dx + dy * dy;
       if (squaredDistance > maxSquaredDistance) continue;
-      const KInt32 turn = KUInt8(m.angle - n.angle), angleDifference = std::min(turn, 256 - turn);
+      const KInt32 angleDifference = KFCircularDistance(m.angle, n.angle);
       if (angleDifference > maxAngleDifference) continue;
       const KInt32 cost = squaredDistance + angleDifference * angleDifference;
       choicesOfA[i].Offer(j, cost);

@@ -20,3 +20,8 @@ constexpr KUInt8 KFDirectionOf(KInt32 dx, KInt32 dy, KUInt8 direction) {
   const KInt32 isLeft = dx <= 0, isTurnedBack = (isLeft & (dy > 0)) | (!isLeft & (dy < 0));
   return KUInt8(isLeft * 128 + (direction ^ -isTurnedBack) + isTurnedBack);
 }
+
+constexpr KInt32 KFCircularDistance(KInt32 a, KInt32 b) {  // of directions, at most 128
+  const KInt32 distance = (a - b) & 0xFF;
+  return distance <= 128 ? distance : 256 - distance;
+}

@@ -8,13 +8,14 @@
 #include "biometrics/fingers/identification/KfmRelation.h"
 #include "biometrics/model/KFMinutiaOrder.h"
 #include "biometrics/model/KFRecord.h"
+#include "biometrics/model/KFVector.h"
 
 namespace {
 
 constexpr KInt32 maxClusterCount = 255, highestSimilarity = 3600, none = -1;
 
 KInt32 Similarity(const KFGeneralizationNode& a, const KFGeneralizationNode& b) {
-  const KInt64 turn = KfmAngleGap(a.angle, b.angle), dx = a.x - b.x, dy = a.y - b.y;
+  const KInt64 turn = KFCircularDistance(a.angle, b.angle), dx = a.x - b.x, dy = a.y - b.y;
   return KInt32(std::max<KInt64>(0, highestSimilarity - 25 * turn * turn - 4 * (dx * dx + dy * dy)));
 }
 

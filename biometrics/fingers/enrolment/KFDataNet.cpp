@@ -6,6 +6,7 @@
 
 #include "biometrics/fingers/identification/KfmRelation.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
+#include "biometrics/model/KFVector.h"
 #include "knet/KBlobImages.h"
 #include "knet/KClassScore.h"
 #include "media/image/KImageCopy.h"
@@ -106,7 +107,7 @@ bool AreOne(const Point& a, const Point& b) {
   if (a.pointClass != b.pointClass) return false;
   const KInt32 distance = a.SquaredDistance(b);
   return distance < squaredRadius || (a.pointClass == core && distance < squaredCoreRadius &&
-                                      KfmAngleGap(a.angles[0], b.angles[0]) <= coreAngleTolerance);
+                                      KFCircularDistance(a.angles[0], b.angles[0]) <= coreAngleTolerance);
 }
 
 KResult AddPoints(const KListOf<Point>& clusters, KInt32 offsetX, KInt32 offsetY, KFRecord& record) {

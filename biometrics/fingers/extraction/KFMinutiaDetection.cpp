@@ -8,6 +8,7 @@
 #include "biometrics/fingers/extraction/KFRidgeTracing.h"
 #include "biometrics/fingers/extraction/KFSkeletonRepair.h"
 #include "biometrics/model/KFRecord.h"
+#include "biometrics/model/KFVector.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "biometrics/model/KFVector.h"
+
 namespace {
 
 constexpr KInt32 dispersionRadius = 2, searchRadius = 16, directionRadius = 40;

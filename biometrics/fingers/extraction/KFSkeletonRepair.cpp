@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "biometrics/fingers/extraction/KFRidgeTracing.h"
+#include "biometrics/model/KFVector.h"
 
 namespace {
 

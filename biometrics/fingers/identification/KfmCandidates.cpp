@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "biometrics/model/KFVector.h"
+
 KfmAngleWindow::KfmAngleWindow(const KfmTurboSubRecord& probe, KUInt8 angle, const KfmSearchRules& rules) {
   constexpr KInt32 knownRotationWindow = 36;
   const bool isKnown = rules.rotation != kfmUnknownRotation;
@@ -28,10 +30,10 @@ KfmSurroundings KfmCompareSurroundings(const KfmTurboSubRecord& probe, KInt32 p,
   for (KInt32 k = 0; k < kfmNeighborCount; k++) {
     if (!neighbors.Has(k) || probe.distances[k][p] == 0) continue;
     s.presentCount++;
-    KInt32 distanceGap = KfmAngleGap(neighbors.distances[k], probe.distances[k][p]);
+    KInt32 distanceGap = KFCircularDistance(neighbors.distances[k], probe.distances[k][p]);
     if (rules.predictsScale) distanceGap = std::min(distanceGap, 15);
-    const KInt32 gap1 = KfmAngleGap(neighbors.opposites[k], probe.opposites[k][p]),
-                 gap2 = KfmAngleGap(neighbors.directions[k], probe.directions[k][p]);
+    const KInt32 gap1 = KFCircularDistance(neighbors.opposites[k], probe.opposites[k][p]),
+                 gap2 = KFCircularDistance(neighbors.directions[k], probe.directions[k][p]);
     if (distanceGap > rules.distanceTolerance || std::max(gap1, gap2) > rules.angleTolerance) continue;
     const KInt32 likeness = full - (gap1 + gap2 + 1) / 2 - distanceGap;
     s.likeness += likeness;

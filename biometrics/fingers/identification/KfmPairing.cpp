@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "biometrics/fingers/matching/KfmAlignment.h"
+#include "biometrics/model/KFVector.h"
 #include "core/base/KVectorised.h"
 
 namespace {
@@ -23,8 +24,8 @@ KfmCoupleGaps::KfmCoupleGaps(const KfmRelation& probe, const KfmRelation& galler
   if (!probe.isKnown || !gallery.isKnown) return;
   areKnown = true;
   distance = std::abs(std::min(255, probe.distance * scale / 100) - gallery.distance);
-  direction = KfmAngleGap(probe.direction, gallery.direction);
-  opposite = KfmAngleGap(probe.opposite, gallery.opposite);
+  direction = KFCircularDistance(probe.direction, gallery.direction);
+  opposite = KFCircularDistance(probe.opposite, gallery.opposite);
 }
 
 KInt32 KfmWeighTypes(KInt32 weight, const KfmPoint& probe1, const KfmPoint& probe2, const KfmPoint& gallery1,
@@ -90,7 +91,8 @@ KInt32 KfmPairing::FindRotation() const {
 // The better candidate that is turned as it should. Nobody can foresee which: no branches.
 KInt32 KfmPairing::Choose(const KfmCandidates& candidates, KUInt8 angle, const KfmPoint* others) {
   const auto keep = [=](KInt32 candidate) {
-    return candidate & -KInt32(KfmAngleGap(angle, others[KfmIndexOf(candidate)].angle) <= rotationTolerance);
+    return candidate &
+           -KInt32(KFCircularDistance(angle, others[KfmIndexOf(candidate)].angle) <= rotationTolerance);
   };
   const KInt32 first = keep(candidates.first), second = keep(candidates.second);
   return first ? first : second;
@@ -215,7 +217,7 @@ bool KfmPairing::AreTogether(const KfmMatchedPair& pair, const KfmRegistrationRu
   const float gap = std::abs(probeLength - galleryLength), sum = probeLength + galleryLength;
   if (gap > 16 && float(rules.leastRatio) * gap > sum) return false;
   if (!rules.usesDirections) return true;
-  return KfmAngleGap(KUInt8(p.Direction() - g.Direction()), rotation) <= (sum > 48 ? 24 : 32);
+  return KFCircularDistance(KUInt8(p.Direction() - g.Direction()), rotation) <= (sum > 48 ? 24 : 32);
 }
 
 KResult KfmPairing::Register(const KfmRegistrationRules& rules, KUInt8 rotation, bool putsReferenceFirst,

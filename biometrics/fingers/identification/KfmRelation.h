@@ -39,8 +39,3 @@ inline KfmRelation KfmRelate(const KfmPoint& first, const KfmPoint& second) {
 inline KInt32 KfmDistanceNear(const KfmPoint& first, const KfmPoint& second) {
   return kfVectors[KSizeType(std::abs(second.y - first.y))][KSizeType(std::abs(second.x - first.x))].distance;
 }
-
-constexpr KInt32 KfmAngleGap(KUInt8 a, KUInt8 b) {  // 0 to 128
-  const KInt32 gap = KUInt8(a - b);
-  return gap <= 128 ? gap : 256 - gap;
-}

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "biometrics/model/KFVector.h"
 #include "core/base/KVectorised.h"
 
 namespace {
@@ -20,8 +21,6 @@ constexpr KInt32 neighborDistanceWeight = Weight(neighborDistanceTolerance);
 constexpr KInt32 neighborAngleWeight = Weight(neighborAngleTolerance);
 constexpr KInt32 pairDistanceWeight = Weight(pairDistanceTolerance);
 constexpr KInt32 pairAngleWeight = (2 * pairAngleTolerance + 1282) / (4 * pairAngleTolerance + 4);
-
-constexpr KInt32 Fold(KUInt8 difference) { return difference <= 128 ? difference : 256 - difference; }
 
 KInt32 DistanceOf(KInt32 dx, KInt32 dy) {
   const KInt32 width = std::abs(dx), height = std::abs(dy);
@@ -109,7 +108,7 @@ K_VECTORISED void KFMinutiaMatching::CompareSurroundings(const KFMatchingRules& 
     }
     for (KInt32 i = 0; i < gallery.count; i++) {
       similarity[p][i] = 0;
-      if (!sums[i] || Fold(KUInt8(probe.angle[p] - gallery.angle[i])) > rules.maximalRotation) continue;
+      if (!sums[i] || KFCircularDistance(probe.angle[p], gallery.angle[i]) > rules.maximalRotation) continue;
       if (rules.separatesTypes && type && gallery.type[i] && type != gallery.type[i]) continue;
       const auto closeness = [](KUInt8 a, KUInt8 b, KInt32 tolerance) {
         return a == 255 || b == 255 ? tolerance : std::max(0, tolerance - std::abs(a - b));
@@ -173,7 +172,7 @@ KUInt8 KFMinutiaMatching::FindRotation() {
 // A pair with a strong rival counts for less.
 void KFMinutiaMatching::WeighRivals(KUInt8 rotation) {
   const auto isAllowed = [=, this](KInt32 p, KInt32 i) {
-    return Fold(KUInt8(pProbe->angle[p] - pGallery->angle[i] - rotation)) < rotationWindow;
+    return KFCircularDistance(pProbe->angle[p] - pGallery->angle[i], rotation) < rotationWindow;
   };
   FindMutualBest(isAllowed);
   for (KInt32 n = 0; n < pairCount; n++) {
@@ -208,8 +207,8 @@ KInt64 KFMinutiaMatching::CompareGeometry(KInt32* pCombinationCount) {
       const KInt32 distanceGap = std::abs(DistanceOf(probeX, probeY) - DistanceOf(galleryX, galleryY));
       if (distanceGap > pairDistanceTolerance) continue;
       const KUInt8 turn = KUInt8(KFDirectionOfLong(galleryX, galleryY) - KFDirectionOfLong(probeX, probeY));
-      const KInt32 gap1 = Fold(KUInt8(turn - gallery.angle[a.gallery] + probe.angle[a.probe])),
-                   gap2 = Fold(KUInt8(turn - gallery.angle[b.gallery] + probe.angle[b.probe]));
+      const KInt32 gap1 = KFCircularDistance(turn + probe.angle[a.probe], gallery.angle[a.gallery]),
+                   gap2 = KFCircularDistance(turn + probe.angle[b.probe], gallery.angle[b.gallery]);
       if (gap1 > pairAngleTolerance || gap2 > pairAngleTolerance) continue;
       const KInt32 value = ((2 * pairAngleTolerance + 2 - gap1 - gap2) * pairAngleWeight +
                             (pairDistanceTolerance + 1 - distanceGap) * pairDistanceWeight) /

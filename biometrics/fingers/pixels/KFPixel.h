@@ -20,10 +20,6 @@ struct KFBox {  // with its edges
 
 // The direction of a vector in 1/256 of a turn, from +x towards +y.
 KUInt8 KFStrokeDirection(KFPixel from, KFPixel to);
-constexpr KInt32 KFCircularDistance(KInt32 a, KInt32 b) {  // of directions, at most 128
-  const KInt32 distance = (a - b) & 0xFF;
-  return distance <= 128 ? distance : 256 - distance;
-}
 
 // The pixels between two others: one a step along the longer axis, the first one included, the last one not.
 // It steps aside where it is that many hundredths of a pixel away; back it steps at 50.

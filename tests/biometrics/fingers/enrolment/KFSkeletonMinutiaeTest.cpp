@@ -6,6 +6,7 @@
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/pixels/KRowImage.h"
 #include "biometrics/model/KFRecord.h"
+#include "biometrics/model/KFVector.h"
 #include "examples/verify/KPrintImage.h"
 #include "tests/biometrics/fingers/pixels/KFTestArea.h"
 

@@ -7,6 +7,7 @@
 #include "biometrics/fingers/extraction/KFRidgeCounts.h"
 #include "biometrics/fingers/extraction/KFSkeletonRepair.h"
 #include "biometrics/model/KFRecord.h"
+#include "biometrics/model/KFVector.h"
 #include "tests/biometrics/fingers/pixels/KFTestImage.h"
 
 namespace {

@@ -1,5 +1,6 @@
 #include "biometrics/fingers/identification/KfmCandidates.h"
 
+#include "biometrics/model/KFVector.h"
 #include "tests/biometrics/fingers/identification/KfmTestRecords.h"
 
 namespace {
@@ -64,6 +65,7 @@ TEST(KfmCandidatesTest, AWindowOfAnglesWrapsAround) {
       for (const auto [begin, end] : KfmAngleWindow(sub, KUInt8(angle), rules).ranges)
         for (KInt32 i = begin; i < end; i++) isInside[KSizeType(i)] = true;
       for (KInt32 i = 0; i < sub.count; i++)
-        EXPECT_EQ(isInside[KSizeType(i)], KfmAngleGap(sub.points[i].angle, KUInt8(angle + rotation)) <= 36);
+        EXPECT_EQ(isInside[KSizeType(i)],
+                  KFCircularDistance(sub.points[i].angle, KUInt8(angle + rotation)) <= 36);
     }
 }
