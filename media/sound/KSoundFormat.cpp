@@ -42,7 +42,11 @@ KResult KSoundFormatCreate(KSoundType soundType, KInt32 channelCount, KChannelFo
 KResult KSoundFormatGetSamplesSize(KSoundFormat soundFormat, KInt32 length, KSizeType* pValue) {
   K_VALID(KSoundFormatIsValid(soundFormat), soundFormat);
   K_NOT_NEGATIVE(length);
-  return KSampleFormatGetRowSize(soundFormat, KUInt32(length), 1, pValue);
+  K_NOT_NULL(pValue);
+  const KSizeType size = KSizeType(length) * KSizeType(KSoundFormatGetFrameSize(soundFormat));
+  if (size > K_UINT_MAX) return KErrorReportW(keOverflow);
+  *pValue = size;
+  return 0;
 }
 
 KResult KSoundFormatToString(KSoundFormat soundFormat, const KText&, HKString* phValue) {

@@ -30,6 +30,10 @@ TEST(KSoundFormatTest, CodesAreMadeAndWritten) {
   KSizeType size;
   K_OK(KSoundFormatGetSamplesSize(ksfStereo16S, 1000, &size));
   EXPECT_EQ(size, 4000u);
+  constexpr KInt32 anHour = 3600 * 48000;
+  K_OK(KSoundFormatGetSamplesSize(ksfStereo16S, anHour, &size));
+  EXPECT_EQ(size, 4u * anHour);
+  K_FAILS("-8 Overflow occurred", KSoundFormatGetSamplesSize(ksfStereo16S, K_INT_MAX, &size));
 }
 
 TEST(KSoundFormatTest, RangesHaveAnElementForEachChannel) {
