@@ -48,6 +48,53 @@ TEST(KMediaStreamTest, GivesEveryPictureOfAFileAndSeeks) {
     EXPECT_EQ(std::memcmp(Pixel(rest[0], 0, y), Pixel(samples[25], 0, y), 3 * 322), 0) << y;
 }
 
+// Such files lack an index, or have one that is coarse or in another order.
+TEST(KMediaStreamTest, SeeksToWhatIsShownThen) {
+  const Films films;
+  const std::string paths[] = {
+      films.Make("film.ts", std::string(pictures) + "-c:v libx264 -g 10"),
+      films.Make("film.avi", std::string(pictures) + "-c:v mjpeg"),
+      films.Make("slow.mp4",
+                 std::string(pictures) + "-vf 'select=lt(mod(n\\,17)\\,4)' -vsync vfr -c:v libx264"),
+  };
+  for (const std::string& path : paths) {
+    std::unique_ptr<KMediaStream> stream;
+    K_OK(KMediaStreamOpenFile(path, KMediaType::Video, &stream));
+    const std::vector<KMediaSample> samples = ReadAll(*stream);
+    KSizeType shown = 0;
+    for (KInt64 time = 0; time < stream->length.ticks; time += 1100000) {
+      while (shown + 1 < samples.size() && samples[shown + 1].timeStamp <= time) shown++;
+      KMediaSample sample;
+      K_OK(stream->Seek(time));
+      K_OK(stream->Read(&sample));
+      ASSERT_TRUE(sample.data) << path << " " << time;
+      EXPECT_EQ(sample.timeStamp.ticks, samples[shown].timeStamp.ticks) << path << " " << time;
+      EXPECT_EQ(std::memcmp(Pixel(sample, 0, 100), Pixel(samples[shown], 0, 100), 3 * 322), 0) << path;
+      K_OK(stream->Read(&sample));
+      if (shown + 1 < samples.size())
+        EXPECT_EQ(sample.timeStamp.ticks, samples[shown + 1].timeStamp.ticks) << path << " " << time;
+    }
+  }
+}
+
+TEST(KMediaStreamTest, HearsTheLastMomentsOfASound) {
+  const Films films;
+  for (const char* name : {"sound.flac", "sound.ogg", "sound.wav"}) {
+    std::unique_ptr<KMediaStream> stream;
+    K_OK(KMediaStreamOpenFile(films.Make(name, "-f lavfi -i sine=duration=2:sample_rate=44100"),
+                              KMediaType::Audio, &stream));
+    for (const KInt64 rest : {10000, 500000, 3000000}) {
+      const KInt64 time = 2 * KTicksPerSecond - rest;
+      KMediaSample sample;
+      K_OK(stream->Seek(time));
+      K_OK(stream->Read(&sample));
+      ASSERT_TRUE(sample.data) << name << " " << rest;
+      EXPECT_LE(sample.timeStamp.ticks, time) << name;
+      EXPECT_GT(sample.timeStamp.ticks + sample.duration.ticks, time) << name;
+    }
+  }
+}
+
 TEST(KMediaStreamTest, SetsPicturesUpright) {
   const Films films;
   const std::string film = films.Make("film.mp4", std::string(pictures) + "-c:v mpeg4 -q:v 2");
@@ -84,8 +131,13 @@ TEST(KMediaStreamTest, GivesTheSoundOfAFile) {
   const auto& format = *static_cast<HKAudioFormat>(HKMediaFormat(stream->format));
   EXPECT_EQ(format.channelCount, 2);
   EXPECT_EQ(format.sampleRate, 48000);
+  const std::vector<KMediaSample> samples = ReadAll(*stream);
+  EXPECT_LE(samples.size(), 4);  // of half a second each
   KSizeType size = 0;
-  for (const KMediaSample& sample : ReadAll(*stream)) size += sample.data->size;
+  for (const KMediaSample& sample : samples) {
+    EXPECT_NEAR(double(sample.timeStamp.ticks), double(size) / (4 * 48000) * KTicksPerSecond, 20000);
+    size += sample.data->size;
+  }
   EXPECT_EQ(size, 2 * 48000 * 4);
 }
 
