@@ -1,6 +1,6 @@
 #include "media/capture/KSoundBufferSources.h"
 
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "core/services/streams/KFileStream.h"
 #include "media/capture/KMediaReader.h"
 #include "media/sound/KWave.h"
@@ -34,9 +34,16 @@ KResult KSoundBufferCreateFromFile(const KText& fileName, KUInt32 flags, HKSound
 KResult KSoundBufferCreateFromStream(HKStream hStream, const KText& fileName, KUInt32 flags,
                                      HKSoundBuffer* phSoundBuffer) {
   if (KStringIsNullOrEmpty(fileName)) return KSoundBufferReadWave(hStream, flags, phSoundBuffer, nullptr);
+  K_NOT_NULL(hStream);
+  K_NOT_NULL(phSoundBuffer);
   KBoolean isWave;
-  K_TRY(KSoundBufferReadWave(hStream, flags, phSoundBuffer, &isWave));
-  return isWave ? KResult(0) : ReadMedia(fileName, phSoundBuffer);
+  const KResult result = KSoundBufferReadWave(hStream, flags, phSoundBuffer, &isWave);
+  if (result >= 0) return isWave ? result : ReadMedia(fileName, phSoundBuffer);
+  if (result != keEndOfStream) {  // else the file was cut short
+    const KErrorAside aside;      // what is wrong with the WAVE file tells more
+    if (ReadMedia(fileName, phSoundBuffer) >= 0) return 0;
+  }
+  return result;
 }
 
 KResult KSoundBufferCreateFromAudioFormat(HKAudioFormat hFormat, const void* pSample, KSizeType sampleSize,

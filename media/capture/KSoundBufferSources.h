@@ -1,5 +1,5 @@
-// Sound from whatever holds it: WAVE files, all others that the media framework plays, and the samples that
-// sources deliver.
+// Sound from whatever holds it: WAVE files, all others that the media framework plays (rarer kinds of WAVE
+// among them), and the samples that sources deliver.
 
 #pragma once
 

@@ -23,6 +23,29 @@ TEST(KSoundBufferSourcesTest, ReadsFilesThatAreNoWave) {
           KSoundBufferCreateFromStream(stream, nullptr, 0, sound.Out()));
 }
 
+TEST(KSoundBufferSourcesTest, ReadsRareKindsOfWaveFiles) {
+  const Films films;
+  const std::string sine = "-f lavfi -i sine=duration=1:sample_rate=8000 ";
+  KRef<KSoundBuffer> sound;
+  const struct {
+    std::string path;
+    KSoundFormat format;
+  } files[] = {
+      {films.Make("fine.wav", sine + "-c:a pcm_s24le"), ksfMono16S},
+      {films.Make("streamed.wav", sine + "-f wav - | cat >"), ksfMono16S},
+      {films.Make("four.wav", sine + "-ac 4"), ksfStereo16S},
+  };
+  for (const auto& [path, format] : files) {
+    K_OK(KSoundBufferCreateFromFile(path, 0, sound.Out()));
+    EXPECT_EQ(sound->soundFormat, format) << path;
+    EXPECT_EQ(sound->length, 8000) << path;
+  }
+  K_FAILS("-15 Unexpected end of stream",
+          KSoundBufferCreateFromFile(films.Cut(films.Make("whole.wav", sine), 0.5), 0, sound.Out()));
+  K_FAILS("-29 WAVE fmt chunk not found",
+          KSoundBufferCreateFromFile(films.Write("empty.wav", {"RIFF\4\0\0\0WAVE", 12}), 0, sound.Out()));
+}
+
 TEST(KSoundBufferSourcesTest, TakesSamplesOfAFormat) {
   const KInt16 samples[] = {1, -2, 3, -4};
   KRef<KAudioFormat> format;
