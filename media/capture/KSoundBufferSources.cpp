@@ -5,6 +5,17 @@
 #include "media/capture/KMediaReader.h"
 #include "media/sound/KWave.h"
 
+// While a sound grows it is copied again and again, which takes as long as decoding it.
+static void MakeRoom(HKMediaReader hReader, HKSoundBuffer hSoundBuffer) {
+  KTimeSpan length;
+  if (KMediaReaderGetLength(hReader, &length) < 0) return;
+  const double expected = double(length.ticks) / KTicksPerSecond * hSoundBuffer->sampleRate;
+  constexpr double most = 3600.0 * 48000;  // files may tell anything
+  const KErrorAside aside;
+  if (expected > hSoundBuffer->length && expected < most)
+    (void)KSoundBufferSetCapacity(hSoundBuffer, KInt32(expected) + hSoundBuffer->length);
+}
+
 static KResult ReadMedia(const KText& fileName, HKSoundBuffer* phSoundBuffer) {
   KRef<KMediaSource> source;
   KRef<KMediaReader> reader;
@@ -14,6 +25,7 @@ static KResult ReadMedia(const KText& fileName, HKSoundBuffer* phSoundBuffer) {
   K_TRY(KMediaReaderStart(reader));
   K_TRY(KMediaReaderReadAudioSample(reader, nullptr, nullptr, sound.Out()));
   if (!sound) return KErrorReportW(keFailed, u"There is no audio stream in the media source");
+  MakeRoom(reader, sound);
   for (;;) {
     K_TRY(KMediaReaderReadAudioSample(reader, nullptr, nullptr, next.Out()));
     if (!next) break;
