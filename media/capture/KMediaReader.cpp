@@ -78,6 +78,10 @@ KResult KMediaReaderInit(HKMediaReader hMediaReader, const KAChar* cFrameworkNam
   return KMediaFrameworkTrace(message);
 }
 
+KResult KMediaReaderReportEmpty() {
+  return KErrorReportW(keFailed, u"The media ended without a picture or sound");
+}
+
 KResult KMediaReaderGetSource(HKMediaReader hReader, HKMediaSource* phValue) {
   K_GET(hReader, source, phValue);
 }

@@ -48,6 +48,7 @@ KResult KMediaReaderCreate(HKMediaSource hMediaSource, KMediaType mediaType, KUI
                            HKMediaReader* phReader);
 KResult KMediaReaderInit(HKMediaReader hMediaReader, const KAChar* cFrameworkName, HKMediaSource hMediaSource,
                          KMediaType mediaType, KUInt32 flags);  // for derived types
+KResult KMediaReaderReportEmpty();  // for them, too: what began at its beginning has ended without a sample
 
 KResult KMediaReaderGetSource(HKMediaReader hReader, HKMediaSource* phValue);
 KResult KMediaReaderGetIsLive(HKMediaReader hReader, KBoolean* pValue);

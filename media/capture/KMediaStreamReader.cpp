@@ -76,6 +76,7 @@ void BeginRun(KMediaStreamReader& reader, KTimeSpan position) {
   const std::lock_guard guard(reader.lock);
   reader.isSpent = true;
   reader.position = std::max<KTimeSpan>(position, 0);
+  reader.isEmpty = position <= 0;
   reader.run++;
   for (const auto track : tracks) (reader.*track).hasEnded = false;
 }
@@ -125,11 +126,14 @@ KResult Read(KMediaStreamReader& reader, KMediaStreamReader::Track& track, KTime
   const std::lock_guard guard(reader.lock);
   if (sample) {
     reader.position = *pTimeStamp;
+    reader.isEmpty = false;
   } else if (run == reader.run) {
     track.hasEnded = true;
     if (std::ranges::all_of(
-            tracks, [&](const auto other) { return !(reader.*other).format || (reader.*other).hasEnded; }))
-      reader.state = KMediaState::Stopped;
+            tracks, [&](const auto other) { return !(reader.*other).format || (reader.*other).hasEnded; })) {
+      const bool hasStopped = std::exchange(reader.state, KMediaState::Stopped) == KMediaState::Stopped;
+      if (!hasStopped && reader.isEmpty && reader.IsFile()) return KMediaReaderReportEmpty();
+    }
   }
   *phSample = static_cast<T*>(sample.Detach());
   return 0;

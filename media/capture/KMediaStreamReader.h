@@ -46,6 +46,7 @@ struct KMediaStreamReader : KMediaReader {
   KTimeSpan length = -1, position = -1;
   bool isSpent = false;  // the next start opens the source anew
   KInt32 run = 0;        // changes with each start and seek
+  bool isEmpty = false;  // nothing was read since the beginning
   KRef<KError> failure;  // for the next one who reads
 
   // What each stack says in its own way.

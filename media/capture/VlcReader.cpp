@@ -309,6 +309,10 @@ void Finish(VlcReader& reader) {
   vlc.libvlc_media_player_stop(reader.player);  // waits for the callbacks
   guard.lock();
   reader.state = KMediaState::Stopped;
+  const bool isEmpty = reader.pictures.firstTime < 0 && reader.sounds.firstTime < 0;
+  if (!isEmpty || reader.startPosition > 0 || reader.failure) return;
+  (void)KMediaReaderReportEmpty();  // as of films over HTTP that have their index behind
+  (void)KErrorGetLast(0, reader.failure.Out());
 }
 
 template <class T>

@@ -154,6 +154,16 @@ TEST_F(MFReaderTest, TellsWhatCannotBeRead) {
   format->width = 7;
   K_FAILS("-10 hMediaFormat is not compatible with the current media stream (hMediaFormat)",
           KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, format));
+
+  std::ifstream file(films.Make("film.mp4", "-i " + film + " -c copy -movflags faststart"), std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  K_OK(Open(films.Write("index.mp4", bytes.substr(0, bytes.find("mdat") + 4)), KMediaType::Video));
+  K_OK(KMediaReaderStart(reader));
+  KRef<KImage> image;
+  K_FAILS("-1 The media ended without a picture or sound",
+          KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+  K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+  EXPECT_FALSE(image);
 }
 
 TEST_F(MFReaderTest, StopsAndSeeksWhileOthersRead) {

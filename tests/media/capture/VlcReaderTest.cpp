@@ -4,6 +4,7 @@
 
 #include "media/capture/KVlcError.h"
 #include "tests/media/capture/Films.h"
+#include "tests/platform/TcpServer.h"
 
 #ifdef __SANITIZE_ADDRESS__  // what libVLC's plug-ins hold would count as lost once they are unloaded
 extern "C" int dlclose(void*) { return 0; }
@@ -146,6 +147,28 @@ TEST_F(VlcReaderTest, TellsWhatCannotBeRead) {
   K_OK(KMediaReaderStart(reader));
   const KSizeType count = ReadPictures().size();
   EXPECT_TRUE(count >= 5 && count < 20) << count;
+}
+
+TEST_F(VlcReaderTest, TellsWhenAnAddressGivesNothing) {
+  std::ifstream file(films.Make("film.mp4", "-f lavfi -i testsrc=duration=1 -c:v mpeg4"), std::ios::binary);
+  const std::string film{std::istreambuf_iterator<char>(file), {}};  // its index stands behind the pictures
+  TcpServer server([&](int client) {
+    char request[4096];
+    (void)!recv(client, request, sizeof request, 0);
+    TcpServer::Write(client, "HTTP/1.0 200 OK\r\nContent-Type: video/mp4\r\nContent-Length: " +
+                                 std::to_string(film.size()) + "\r\n\r\n" + film);
+  });
+  KRef<KMediaSource> source;
+  K_OK(KMediaFrameworkCreateUrlSource(
+      framework, "http://127.0.0.1:" + std::to_string(server.port) + "/film.mp4", 0, source.Out()));
+  K_OK(KMediaFrameworkCreateReader(framework, source, KMediaType::Video, 0, reader.Out()));
+  for (int i = 0; i < 2; i++) {
+    KRef<KImage> image;
+    K_OK(KMediaReaderStart(reader));
+    K_FAILS("-1 The media ended without a picture or sound",
+            KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+    EXPECT_EQ(State(), KMediaState::Stopped);
+  }
 }
 
 TEST_F(VlcReaderTest, PausesAndGoesOn) {
