@@ -11,25 +11,12 @@
 #include <cerrno>
 #include <memory>
 
+#include "platform/Deadline.h"
 #include "platform/SocketAddress.h"
-#include "platform/System.h"
 
 namespace platform {
 
 namespace {
-
-class Deadline {
- public:
-  explicit Deadline(std::int32_t milliseconds)
-      : end(milliseconds < 0 ? -1 : MonotonicTime() + milliseconds * 1000000LL) {}
-  int Left() const {  // rounded up: an early end would be asked again, over and over
-    if (end < 0) return -1;
-    return int(std::max<std::int64_t>(end - MonotonicTime() + 999999, 0) / 1000000);
-  }
-
- private:
-  std::int64_t end;
-};
 
 Error WaitFor(const Connection* pConnection, short events, const Deadline& deadline) {
   pollfd waited[] = {{pConnection->ended, POLLIN, 0}, {pConnection->socket, events, 0}};

@@ -21,8 +21,12 @@ struct KLiveStream : RtspStream {
   }
 };
 
+constexpr KInt32 longestOperation = 30000;  // milliseconds
+
 struct KLiveSession {
   RtspAddress address;
+  platform::Deadline deadline{longestOperation};
+  bool isDeadlineShared = false;
   std::unique_ptr<RtspClient> client;
   std::string name, url;  // that the camera gives it
   std::vector<KLiveStream> streams;
@@ -37,6 +41,9 @@ struct KLiveSession {
   ~KLiveSession() {
     if (receiver) client->Tell("TEARDOWN", url);
   }
+  void BeginOperation() {
+    if (!isDeadlineShared) deadline = platform::Deadline(longestOperation);
+  }
   KResult Connect();
   KResult Start();
   void Stop();
@@ -45,6 +52,8 @@ struct KLiveSession {
   void GetSize(KSizeType index, KUInt32* pWidth, KUInt32* pHeight) const;
 
  private:
+  KResult AskForOptions(RtspAnswer* pAnswer);
+  KResult AskInPassing(const std::string& method, const std::string& about, RtspAnswer* pAnswer);
   void ReadOptions(const RtspAnswer& options, const std::string& description);
   KResult ReadStreams(const RtspAnswer& answer);
   KResult Play(KInt32* pStatus);
@@ -55,16 +64,11 @@ struct KLiveSession {
 K_OBJECT_TYPE(KLiveMedia, KObject)
 
 KResult KLiveSession::Connect() {
-  client = std::make_unique<RtspClient>(address);
+  client = std::make_unique<RtspClient>(address, deadline);
   RtspAnswer options, description;
   KResult result = client->Connect();
-  if (result >= 0) {
-    {
-      const KErrorAside aside;  // cameras may not know this request
-      (void)client->Ask("OPTIONS", address.url, "", &options);
-    }
-    result = client->Ask("DESCRIBE", address.url, "Accept: application/sdp\r\n", &description);
-  }
+  if (result >= 0) result = AskForOptions(&options);
+  if (result >= 0) result = client->Ask("DESCRIBE", address.url, "Accept: application/sdp\r\n", &description);
   if (result >= 0) result = ReadStreams(description);
   if (result < 0) {
     client = nullptr;
@@ -73,6 +77,22 @@ KResult KLiveSession::Connect() {
   ReadOptions(options, description.body);
   mustReconnect = false;
   return 0;
+}
+
+// Cameras may not know this request. But after some refused logins they let nobody in.
+KResult KLiveSession::AskForOptions(RtspAnswer* pAnswer) {
+  const KResult result = AskInPassing("OPTIONS", address.url, pAnswer);
+  if (result >= 0 || (pAnswer->status == 401 && client->HasLoggedIn())) return result;
+  KErrorSuppressed(result);
+  return 0;
+}
+
+// What we can do without may not take the time for all the rest.
+KResult KLiveSession::AskInPassing(const std::string& method, const std::string& about, RtspAnswer* pAnswer) {
+  const platform::Deadline whole = std::exchange(deadline, platform::Deadline(deadline.Left() / 3));
+  const KResult result = client->Ask(method, about, "", pAnswer);
+  deadline = whole;
+  return result;
 }
 
 void KLiveSession::ReadOptions(const RtspAnswer& options, const std::string& description) {
@@ -160,18 +180,18 @@ void KLiveSession::Stop() {  // a camera that doesn't answer counts as stopped
   client->SetReceiver(nullptr);
   const KErrorAside aside;
   RtspAnswer answer;
-  const KResult result = client->Ask("TEARDOWN", url, "", &answer);  // some refuse one stream alone
+  const KResult result = AskInPassing("TEARDOWN", url, &answer);  // some refuse one stream alone
   if (name.find("H3C IPC Realtime stream") != name.npos || answer.status == 0 || (result < 0 && usesTcp))
     mustReconnect = true;
   receiver = nullptr;
 }
 
 KResult KLiveSession::Take(RtpFramePointer* pFrame) {
-  constexpr KInt32 timeOut = 10000;  // milliseconds
-  KResult result = receiver ? receiver->frames.Take(timeOut, pFrame) : keEndOfStream;
+  const auto take = [&] { return receiver->frames.Take(std::min(deadline.Left(), 10000), pFrame); };
+  KResult result = receiver ? take() : keEndOfStream;
   if (result == keTimeout && frameCount == 0 && !usesTcp) {  // something on the way may stop datagrams
     K_TRY(PlayOverTcp());
-    result = receiver->frames.Take(timeOut, pFrame);
+    result = take();
   }
   return result < 0 ? KErrorReportW(result) : result;
 }
@@ -209,6 +229,12 @@ KResult KLiveMediaCreate(const KText& url, HKLiveMedia* phLiveMedia) {
   return 0;
 }
 
+KResult KLiveMediaShareTimeLimit(HKLiveMedia hLiveMedia, KBoolean isShared) {
+  K_NOT_NULL(hLiveMedia);
+  hLiveMedia->session->isDeadlineShared = isShared;
+  return 0;
+}
+
 KResult KLiveMediaGetStreamCount(HKLiveMedia hLiveMedia, KInt32* pCount) {
   K_NOT_NULL(hLiveMedia);
   K_NOT_NULL(pCount);
@@ -243,6 +269,7 @@ KResult KLiveMediaSelectStream(HKLiveMedia hLiveMedia, KInt32 index) {
   KLiveSession& session = *hLiveMedia->session;
   K_INDEX(index, KInt32(session.streams.size()));
   if (KSizeType(index) == session.selected) return 0;
+  session.BeginOperation();
   const bool isPlaying = session.receiver != nullptr;
   session.Stop();
   session.selected = KSizeType(index);
@@ -251,11 +278,13 @@ KResult KLiveMediaSelectStream(HKLiveMedia hLiveMedia, KInt32 index) {
 
 KResult KLiveMediaStart(HKLiveMedia hLiveMedia) {
   K_NOT_NULL(hLiveMedia);
+  hLiveMedia->session->BeginOperation();
   return hLiveMedia->session->Start();
 }
 
 KResult KLiveMediaStop(HKLiveMedia hLiveMedia) {
   K_NOT_NULL(hLiveMedia);
+  hLiveMedia->session->BeginOperation();
   hLiveMedia->session->Stop();
   return 0;
 }
@@ -268,6 +297,7 @@ KResult KLiveMediaProbe(HKLiveMedia hLiveMedia, KInt32 maxFramesToRead, KUInt32*
   KLiveSession& session = *hLiveMedia->session;
   session.GetSize(session.selected, pWidth, pHeight);
   if (session.receiver || (*pWidth > 0 && *pHeight > 0)) return 0;
+  session.BeginOperation();
   const KResult result = session.Learn(maxFramesToRead);
   session.Stop();
   K_TRY(result);
@@ -281,6 +311,7 @@ KResult KLiveMediaReadFrame(HKLiveMedia hLiveMedia, void* pDstBuffer, KSizeType 
   if (dstBufferSize > 0) K_NOT_NULL(pDstBuffer);
   K_NOT_NULL(pDstBufferUsed);
   KLiveSession& session = *hLiveMedia->session;
+  session.BeginOperation();
   if (!session.next) K_TRY(session.Take(&session.next));
   const RtpFramePointer frame = session.next;
   const KResult result = RtpDepayProcess(session.streams[session.selected].depay, frame->data.data(),

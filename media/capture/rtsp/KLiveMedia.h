@@ -15,6 +15,10 @@ using HKLiveMedia = KLiveMedia*;
 K_DECLARE_TYPE(KLiveMedia);
 
 KResult KLiveMediaCreate(const KText& url, HKLiveMedia* phLiveMedia);  // connects
+
+// Each operation may take 30 seconds; those from the last one on may share them.
+KResult KLiveMediaShareTimeLimit(HKLiveMedia hLiveMedia, KBoolean isShared);
+
 KResult KLiveMediaGetStreamCount(HKLiveMedia hLiveMedia, KInt32* pCount);
 KResult KLiveMediaGetStreamInfo(HKLiveMedia hLiveMedia, KInt32 index, HKString* phCodecName, KUInt32* pWidth,
                                 KUInt32* pHeight, KUInt32* pFps);  // 0: not known

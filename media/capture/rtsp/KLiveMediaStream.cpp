@@ -27,11 +27,13 @@ struct LiveMediaStream final : KMediaStream {
 
   KResult Open(const KText& url, KResult (*prepare)(HKLiveMedia)) {
     K_TRY(KLiveMediaCreate(url, session.Out()));
+    K_TRY(KLiveMediaShareTimeLimit(session, true));
     K_TRY(prepare(session));
     KInt32 count;
     K_TRY(KLiveMediaGetStreamCount(session, &count));
     for (KInt32 i = 0; i < count; i++) K_TRY(AddFormat(i));
-    return Choose(0);
+    K_TRY(Choose(0));
+    return KLiveMediaShareTimeLimit(session, false);
   }
 
   KResult Choose(KInt32 formatIndex) override {

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr KInt32 answerTimeOut = 30000;  // milliseconds
-
 std::string CallOf(const std::string& method) {  // DESCRIBE: sendDescribeCommand
   std::string name = method;
   std::transform(name.begin() + 1, name.end(), name.begin() + 1, [](char c) { return char(c | 0x20); });
@@ -43,7 +41,7 @@ RtspClient::~RtspClient() {
 
 KResult RtspClient::Connect() {
   platform::Error error = platform::CreateConnection(&connection);
-  if (error == 0) error = platform::Connect(connection, address.host.c_str(), address.port, answerTimeOut);
+  if (error == 0) error = platform::Connect(connection, address.host.c_str(), address.port, deadline.Left());
   if (error != 0) return ReportConnection("DESCRIBE", error);
   return KThreadCreate(Run, this, thread.Out());
 }
@@ -51,6 +49,11 @@ KResult RtspClient::Connect() {
 bool RtspClient::HasEnded() {
   const std::lock_guard guard(lock);
   return endError != 0;
+}
+
+bool RtspClient::HasLoggedIn() {
+  const std::lock_guard guard(lock);
+  return login.WasAsked();
 }
 
 KResult RtspClient::Ask(const std::string& method, const std::string& url, const std::string& headers,
@@ -71,9 +74,10 @@ KResult RtspClient::Ask(const std::string& method, const std::string& url, const
 KResult RtspClient::Exchange(const std::string& method, const std::string& url, const std::string& headers,
                              RtspAnswer* pAnswer) {
   *pAnswer = {};
-  if (const platform::Error error = Send(method, url, headers, true)) return ReportConnection(method, error);
+  if (const platform::Error error = Send(method, url, headers, true, deadline.Left()))
+    return ReportConnection(method, error);
   std::unique_lock guard(lock);
-  changed.wait_for(guard, std::chrono::milliseconds(answerTimeOut),
+  changed.wait_for(guard, std::chrono::milliseconds(deadline.Left()),
                    [&] { return answer.status != 0 || endError != 0; });
   awaitedNumber = 0;
   if (answer.status == 0) return ReportConnection(method, endError ? endError : platform::TimedOut);
@@ -82,7 +86,7 @@ KResult RtspClient::Exchange(const std::string& method, const std::string& url, 
 }
 
 platform::Error RtspClient::Send(const std::string& method, const std::string& url,
-                                 const std::string& headers, bool isAwaited) {
+                                 const std::string& headers, bool isAwaited, KInt32 timeOut) {
   const std::lock_guard sending(sendLock);
   std::string text = method + " " + url + " RTSP/1.0\r\n";
   {
@@ -96,7 +100,7 @@ platform::Error RtspClient::Send(const std::string& method, const std::string& u
     }
   }
   text += "\r\n";
-  return platform::Send(connection, text.data(), text.size(), answerTimeOut);
+  return platform::Send(connection, text.data(), text.size(), timeOut);
 }
 
 KResult RtspClient::OpenPorts(RtpReceiver& newReceiver) {
@@ -132,7 +136,8 @@ void RtspClient::SendKeepAlive() {
 }
 
 void RtspClient::Tell(const std::string& method, const std::string& url) {
-  (void)Send(method, url, "", false);  // what doesn't come tells of a camera that has gone
+  constexpr KInt32 timeOut = 30000;             // milliseconds
+  (void)Send(method, url, "", false, timeOut);  // what doesn't come tells of a camera that has gone
 }
 
 KResult RtspClient::Run(void* pClient) {

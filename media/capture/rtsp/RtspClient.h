@@ -6,6 +6,7 @@
 #include "core/services/threads/KThread.h"
 #include "media/capture/rtsp/RtpReceiver.h"
 #include "media/capture/rtsp/RtspLogin.h"
+#include "platform/Deadline.h"
 
 struct RtspAnswer {
   KInt32 status = 0;  // 0: there is none
@@ -16,13 +17,15 @@ struct RtspAnswer {
 
 class RtspClient {
  public:
-  explicit RtspClient(const RtspAddress& a) : address(a), login(a) {}
+  // The deadline stays its owner's, who renews it. All that callers ask for has to be there by then.
+  RtspClient(const RtspAddress& a, const platform::Deadline& d) : address(a), deadline(d), login(a) {}
   ~RtspClient();
   RtspClient(const RtspClient&) = delete;
   RtspClient& operator=(const RtspClient&) = delete;
 
   KResult Connect();
-  bool HasEnded();  // the camera has gone
+  bool HasEnded();     // the camera has gone
+  bool HasLoggedIn();  // or has tried to
 
   // Any other status than success is a failure, which the answer tells as well. Headers are whole lines.
   KResult Ask(const std::string& method, const std::string& url, const std::string& headers,
@@ -43,9 +46,10 @@ class RtspClient {
   KResult Exchange(const std::string& method, const std::string& url, const std::string& headers,
                    RtspAnswer* pAnswer);
   platform::Error Send(const std::string& method, const std::string& url, const std::string& headers,
-                       bool isAwaited);
+                       bool isAwaited, KInt32 timeOut);
 
   const RtspAddress address;
+  const platform::Deadline& deadline;
   platform::Connection* connection = nullptr;
   KRef<KThread> thread;
   std::string input;  // of the thread; not used yet

@@ -9,6 +9,7 @@ class RtspLogin {
  public:
   explicit RtspLogin(const RtspAddress& address) : user(address.user), password(address.password) {}
 
+  bool WasAsked() const { return isDigest || isBasic; }
   bool Accept(std::string_view headers);  // false: there is nothing new to try
   std::string Header(const std::string& method, const std::string& url) const;  // empty: not asked yet
 

@@ -12,7 +12,8 @@ static KResult CreateBase(const WindowsMediaSource& source, KMediaType mediaType
     return KMediaFrameworkCreateReader(choice.framework, choice.source, mediaType, flags, phReader);
   };
   const KResult result = create(source.primary);
-  if (result >= 0 || !source.secondary.source) return result;
+  const bool isRefused = result == keTimeout || result == keExternal;  // the other stack would be, too
+  if (result >= 0 || isRefused || !source.secondary.source) return result;
   KRef<KError> failure;  // tells more than that of the makeshift
   K_TRY(KErrorGetForCode(result, failure.Out()));
   const KResult secondResult = create(source.secondary);

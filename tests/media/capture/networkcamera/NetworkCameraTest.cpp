@@ -20,6 +20,7 @@ KUInt32 probedWidth;
 K_OBJECT_TYPE(KLiveMedia, KObject)
 
 KResult KLiveMediaCreate(const KText&, HKLiveMedia* phLiveMedia) { return KCreate(phLiveMedia); }
+KResult KLiveMediaShareTimeLimit(HKLiveMedia, KBoolean) { return 0; }
 KResult KLiveMediaGetStreamCount(HKLiveMedia, KInt32* pCount) {
   *pCount = 1;
   return 0;

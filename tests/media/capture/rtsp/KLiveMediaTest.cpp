@@ -1,5 +1,6 @@
 #include "media/capture/rtsp/KLiveMedia.h"
 
+#include "media/capture/windows/WindowsMediaFramework.h"
 #include "platform/Thread.h"
 #include "tests/KTest.h"
 #include "tests/media/capture/rtsp/ScriptedCamera.h"
@@ -96,6 +97,47 @@ TEST(KLiveMediaTest, LogsInWithoutShowingThePassword) {
   const std::string request = camera.LastRequest();
   EXPECT_NE(request.find("username=\"Mufasa\", realm=\"testrealm@host.com\""), request.npos) << request;
   EXPECT_EQ(request.find("Circle"), request.npos);
+}
+
+// Cameras lock after some refused logins, and nobody waits for minutes.
+TEST(KLiveMediaTest, AsksACameraOnceThatLetsNobodyIn) {
+  const struct {
+    bool isSilent;
+    const char *requests, *error;
+  } cases[] = {
+      {false, "OPTIONS OPTIONS ", "-90 401 Unauthorized"},  // the first one without a login
+      {true, "OPTIONS DESCRIBE ", "-30 Operation timed out"},
+  };
+  KRef<KMediaFramework> framework;
+  K_OK(WindowsMediaFrameworkCreate(framework.Out()));
+  for (const auto& test : cases) {
+    ScriptedCamera camera;
+    camera.challenge = "Digest realm=\"door\", nonce=\"1\"";
+    camera.refusesLogins = true;
+    if (test.isSilent) camera.ignored = {"OPTIONS", "DESCRIBE"};
+    KRef<KMediaSource> source;
+    KRef<KMediaReader> reader;
+    K_OK(KMediaFrameworkCreateUrlSource(framework, camera.Url("guest:wrong@"), 0, source.Out()));
+    const auto start = std::chrono::steady_clock::now();
+    K_FAILS(test.error, KMediaFrameworkCreateReader(framework, source, KMediaType::Video, 0, reader.Out()));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(40));
+    EXPECT_EQ(camera.TakeRequests(), test.requests);
+  }
+}
+
+TEST(KLiveMediaTest, DoesWithoutOptions) {
+  for (const bool isSilent : {false, true}) {
+    ScriptedCamera camera;
+    if (isSilent)
+      camera.ignored = {"OPTIONS"};
+    else
+      camera.refusals["OPTIONS"] = "501 Not Implemented";
+    camera.packets = Pictures(1);
+    KRef<KLiveMedia> media;
+    K_OK(KLiveMediaCreate(camera.Url(), media.Out()));
+    K_OK(KLiveMediaStart(media));
+    EXPECT_EQ(Read(media), configuration + start + "\x41picture0");
+  }
 }
 
 TEST(KLiveMediaTest, KeepsTheSessionAliveWithoutHurry) {

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "tests/media/capture/rtsp/RtpPackets.h"
 #include "tests/platform/TcpServer.h"
@@ -15,8 +16,10 @@ struct ScriptedCamera {
       "a=framerate:25\r\na=control:pictures\r\n";
   std::map<std::string, std::string> refusals;  // by method: "461 Unsupported Transport"
   std::string challenge;                        // who has no login gets it
-  std::string sessionTimeOut = "60";            // seconds
-  std::vector<std::string> packets;             // sent when it plays
+  bool refusesLogins = false;
+  std::set<std::string> ignored;      // methods that it never answers
+  std::string sessionTimeOut = "60";  // seconds
+  std::vector<std::string> packets;   // sent when it plays
   bool losesDatagrams = false;
   bool diesAfterPackets = false;
 
@@ -62,7 +65,8 @@ struct ScriptedCamera {
     const int number = std::stoi(Value(request, "CSeq: "));
     const std::string late = "RTSP/1.0 500 Late\r\nCSeq: " + std::to_string(number - 1) + "\r\n\r\n";
     std::string status = "200 OK", body, headers = "CSeq: " + std::to_string(number) + "\r\n";
-    if (!challenge.empty() && request.find("Authorization: ") == request.npos) {
+    if (ignored.contains(method)) return true;
+    if (!challenge.empty() && (refusesLogins || request.find("Authorization: ") == request.npos)) {
       status = "401 Unauthorized";
       headers += "WWW-Authenticate: " + challenge + "\r\n";
     } else if (refusals.contains(method) && !isTcp) {
