@@ -139,9 +139,9 @@ KUInt8 QualityOf(HKLTemplate hTemplate) {
 K_OBJECT_TYPE(KLAttributes, KBiometricAttributes, .constructors = constructors, .properties = properties,
               .collections = collections, .ownerTypeOf = KFaceTypeOf)
 K_COLLECTION(KLAttributes, hAttributes, FeaturePoint, FeaturePoints, KLFeaturePoint,
-             hAttributes->featurePoints, KAcceptAny)
+             hAttributes->featurePoints)
 K_COLLECTION(KLAttributes, hAttributes, InternalFeaturePoint, InternalFeaturePoints, KLFeaturePoint,
-             hAttributes->internalFeaturePoints, KAcceptAny)
+             hAttributes->internalFeaturePoints)
 
 KResult KLAttributes::Init() { return KLAttributesResetDerived(this, true); }
 

@@ -360,7 +360,7 @@ KResult ANType10RecordSetSubjectHairColorEx(HANType10Record hRecord, const ANHai
 // ---- Scars, marks and tattoos: their colours stand in a field of their own, one subfield for each ----
 
 KResult ANType10RecordGetSmtCount(HANType10Record hRecord, KInt32* pValue) {
-  return ANGetCount(ANValues(hRecord, anSmts), pValue);
+  return KItemsGetCount(ANValues(hRecord, anSmts), pValue);
 }
 KResult ANType10RecordGetSmt(HANType10Record hRecord, KInt32 index, ANSmt* pValue) {
   return ANValues(hRecord, anSmts).Get(index, pValue);

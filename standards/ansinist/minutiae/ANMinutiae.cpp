@@ -120,7 +120,7 @@ class Minutiae {
   explicit Minutiae(HANType9Record h) : hRecord(h) {}
 
   KResult Get(KInt32 index, ANFPMinutia* pValue);
-  KResult GetAll(void** parValues, KInt32* pValueCount);
+  KResult GetAll(ANFPMinutia** parValues, KInt32* pValueCount);
   KResult Set(KInt32 index, const ANFPMinutia* pValue);
   KResult Insert(KInt32 index, const ANFPMinutia* pValue);
   KResult RemoveAt(KInt32 index);
@@ -161,7 +161,7 @@ KResult Minutiae::Get(KInt32 index, ANFPMinutia* pValue) {
   *pValue = ReadMinutia(hField->subFields[Find(index)]->items);
   return 0;
 }
-KResult Minutiae::GetAll(void** parValues, KInt32* pValueCount) {
+KResult Minutiae::GetAll(ANFPMinutia** parValues, KInt32* pValueCount) {
   K_TRY(Open());
   std::vector<KInt32> places(KSizeType(count), -1);  // looked up together: the numbers may have any order
   for (KInt32 i = count; i-- > 0;) {
@@ -174,7 +174,7 @@ KResult Minutiae::GetAll(void** parValues, KInt32* pValueCount) {
     const KInt32 place = places[KSizeType(i)];
     K_TRY(values.Add(ReadMinutia(hField->subFields[place < 0 ? i : place]->items)));
   }
-  return KCollectionToArray(values, reinterpret_cast<ANFPMinutia**>(parValues), pValueCount);
+  return KCollectionToArray(values, parValues, pValueCount);
 }
 KResult Minutiae::Set(KInt32 index, const ANFPMinutia* pValue) {
   K_TRY(Open());
@@ -285,7 +285,7 @@ class Neighbors {
   Neighbors(HANType9Record h, KInt32 index) : minutiae(h), minutiaIndex(index) {}
 
   KResult Get(KInt32 index, Neighbor* pValue);
-  KResult GetAll(void** parValues, KInt32* pValueCount);
+  KResult GetAll(Neighbor** parValues, KInt32* pValueCount);
   KResult Set(KInt32 index, const Neighbor* pValue);
   KResult Insert(KInt32 index, const Neighbor* pValue);
   KResult RemoveAt(KInt32 index);
@@ -325,12 +325,12 @@ KResult Neighbors::Get(KInt32 index, Neighbor* pValue) {
   *pValue = ReadNeighbor(hSubField->items[ownItems + index], form);
   return 0;
 }
-KResult Neighbors::GetAll(void** parValues, KInt32* pValueCount) {
+KResult Neighbors::GetAll(Neighbor** parValues, KInt32* pValueCount) {
   K_TRY(Open());
   KListOf<Neighbor> values;
   K_TRY(values.Reserve(count));
   for (KInt32 i = 0; i < count; i++) K_TRY(values.Add(ReadNeighbor(hSubField->items[ownItems + i], form)));
-  return KCollectionToArray(values, reinterpret_cast<Neighbor**>(parValues), pValueCount);
+  return KCollectionToArray(values, parValues, pValueCount);
 }
 KResult Neighbors::Set(KInt32 index, const Neighbor* pValue) {
   K_TRY(Open());
@@ -453,10 +453,10 @@ constexpr KMember fields[] = {
 
 K_STRUCT_TYPE(ANFPMinutia, .fields = fields)
 
-K_AN_LIST(ANType9Record, Minutia, Minutiae, ANFPMinutia, const ANFPMinutia*, Ex, Minutiae(hRecord), value,
-          HANType9Record hRecord)
-K_AN_LIST(ANType9Record, MinutiaNeighbor, MinutiaNeighbors, Neighbor, const Neighbor*, Ex,
-          Neighbors(hRecord, ownerIndex), value, HANType9Record hRecord, KInt32 ownerIndex)
+K_ITEMS(ANType9Record, hRecord, Minutia, Minutiae, ANFPMinutia, const ANFPMinutia*, Ex, Minutiae(hRecord),
+        value)
+K_ITEMS(ANType9Record, hRecord, MinutiaNeighbor, MinutiaNeighbors, Neighbor, const Neighbor*, Ex,
+        Neighbors(hRecord, ownerIndex), value, KInt32 ownerIndex)
 
 KResult ANTextChanges::Exchange() {
   for (KSizeType i = 0; i < changes.size(); i++) {

@@ -400,8 +400,8 @@ KResult ANType9RecordSetHasMinutiae(HANType9Record hRecord, KBoolean value) {
 
 K_AN_VALUE(ANType9Record, MinutiaeFormat, KBoolean, format, false, false)
 K_AN_OPTIONAL(ANType9Record, Ofrs, ANOfrs, ofrs)
-K_AN_LIST(ANType9Record, Position, Positions, BdifFPPosition, BdifFPPosition, Ex, Positions(hRecord), &value,
-          HANType9Record hRecord)
+K_ITEMS(ANType9Record, hRecord, Position, Positions, BdifFPPosition, BdifFPPosition, Ex, Positions(hRecord),
+        &value)
 K_AN_COLLECTION(ANType9Record, PatternClass, PatternClasses, ANFPatternClass, patternClasses, Ex)
 K_AN_COLLECTION(ANType9Record, Core, Cores, ANFCore, cores, Ex)
 K_AN_COLLECTION(ANType9Record, Delta, Deltas, ANFDelta, deltas, Ex)

@@ -341,8 +341,8 @@ struct PositionValues : ANValues {
     return ANValues::Set(index, pValue);
   }
 };
-K_AN_LIST(ANFPImageAsciiBinaryRecord, Position, Positions, BdifFPPosition, BdifFPPosition, Ex,
-          PositionValues(hRecord), &value, HANFPImageAsciiBinaryRecord hRecord)
+K_ITEMS(ANFPImageAsciiBinaryRecord, hRecord, Position, Positions, BdifFPPosition, BdifFPPosition, Ex,
+        PositionValues(hRecord), &value)
 
 KResult ANFPImageAsciiBinaryRecordGetImpressionType(HANFPImageAsciiBinaryRecord hRecord,
                                                     BdifFPImpressionType* pValue) {

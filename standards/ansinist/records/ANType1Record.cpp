@@ -382,7 +382,7 @@ static KResult FindCharset(HANType1Record hRecord, KInt32 charsetIndex, KInt32* 
   KInt32 count;
   *pFound = -1;
   *pPlace = 0;
-  K_TRY(ANGetCount(ANValues(hRecord, charsets), &count));
+  K_TRY(KItemsGetCount(ANValues(hRecord, charsets), &count));
   for (KInt32 i = 0; i < count; i++) {
     ANCharset charset;
     K_TRY(ANValues(hRecord, charsets).Get(i, &charset));
@@ -401,7 +401,7 @@ static KResult CheckCharset(HANType1Record hRecord, KInt32 replacedIndex, const 
                              u"Charset with the same index already exists in the Type-1 record");
 }
 KResult ANType1RecordGetCharsetCount(HANType1Record hRecord, KInt32* pValue) {
-  return ANGetCount(ANValues(hRecord, charsets), pValue);
+  return KItemsGetCount(ANValues(hRecord, charsets), pValue);
 }
 KResult ANType1RecordGetCharset(HANType1Record hRecord, KInt32 index, ANCharset* pValue) {
   return ANValues(hRecord, charsets).Get(index, pValue);

@@ -172,7 +172,7 @@ KResult ANValues::SetBits(KUInt32 value) {
   K_TRY(forEach(value & ~oldValue, [this](KUInt32 bit) { return Check(&bit, layout.newRefusal); }));
   const KInt32 oldCount = count;
   const KResult result =
-      forEach(value & ~oldValue, [this](KUInt32 bit) { return ANAdd(*this, &bit, nullptr); });
+      forEach(value & ~oldValue, [this](KUInt32 bit) { return KItemsAdd(*this, &bit, nullptr); });
   K_TRY(Open());
   K_TRY(RemoveIf([&](KInt32 i) {
     KUInt32 bit = 0;

@@ -43,9 +43,13 @@ inline constexpr auto BdifInAllEditions = [](const BdifEdition&) { return KResul
 
 // ---- Collections ----
 //
-// As K_COLLECTION, declared by K_DECLARE_COLLECTION, but the gate is asked first, as gate(edition, access),
-// and the check, as check(hOwner, value, index, isNew), before the list looks at the index. It may put the
-// value right.
+// K_COLLECTION takes a gate in front of its check here:
+//
+//   K_COLLECTION(FmrFingerView, hFingerView, Core, Cores, FmrCore, hFingerView->cores, Always, CheckCore)
+//
+// The gate is asked first, as gate(edition, access), and the check, as check(hOwner, value, index, isNew),
+// before the list looks at the index. It may put the value right. A check of the capacity, as check(value),
+// may follow.
 
 enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
 
@@ -53,62 +57,75 @@ enum class BdifAccess { Count, Capacity, Read, Write, Room, Removal };
   K_NOT_NULL(hOwner);                    \
   K_TRY(gate((hOwner)->edition, BdifAccess::access))
 
-#define BDIF_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check) \
-  BDIF_SMALL_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check) \
-  KResult Owner##Set##Item##Capacity(H##Owner hOwner, KInt32 value) {        \
-    BDIF_GATED(hOwner, gate, Room);                                          \
-    return KListSetCapacity(&(list), value);                                 \
+template <class O, class List, class Gate, class Check, class CheckCapacity>
+class BdifItems {
+ public:
+  BdifItems(O* h, List& l, Gate g, Check c, CheckCapacity r)
+      : count(l.count), hOwner(h), list(l), gate(g), check(c), checkCapacity(r) {}
+
+  KResult Open() { return gate(hOwner->edition, BdifAccess::Count); }
+  KInt32 count;
+
+  KResult Get(KInt32 index, auto* pValue) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Read));
+    return KCollectionGet(list, index, pValue);
+  }
+  KResult GetAll(auto** parValues, KInt32* pValueCount) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Read));
+    return KCollectionToArray(list, parValues, pValueCount);
+  }
+  template <class T>
+  KResult Set(KInt32 index, const T* pValue) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Write));
+    K_NOT_NULL(pValue);
+    T value = *pValue;
+    K_TRY(check(hOwner, value, index, false));
+    K_INDEX(index, count);
+    list[index] = value;
+    return 0;
+  }
+  template <class T>
+  KResult Insert(KInt32 index, const T* pValue) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Write));
+    K_NOT_NULL(pValue);
+    T value = *pValue;
+    K_TRY(check(hOwner, value, index, true));
+    return list.Insert(index, value);
+  }
+  KResult RemoveAt(KInt32 index) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Removal));
+    return list.RemoveAt(index);
+  }
+  KResult Clear() {
+    K_TRY(gate(hOwner->edition, BdifAccess::Removal));
+    return list.Clear();
   }
 
-// Without SetCapacity, which the owner writes itself.
-#define BDIF_SMALL_COLLECTION(Owner, hOwner, Item, Items, Type, list, gate, check)    \
-  KResult Owner##Get##Item##Count(H##Owner hOwner, KInt32* pValue) {                  \
-    BDIF_GATED(hOwner, gate, Count);                                                  \
-    return KListGetCount(&(list), pValue);                                            \
-  }                                                                                   \
-  KResult Owner##Get##Item##Capacity(H##Owner hOwner, KInt32* pValue) {               \
-    BDIF_GATED(hOwner, gate, Capacity);                                               \
-    return KListGetCapacity(&(list), pValue);                                         \
-  }                                                                                   \
-  KResult Owner##Get##Item(H##Owner hOwner, KInt32 index, Type* pValue) {             \
-    BDIF_GATED(hOwner, gate, Read);                                                   \
-    return KCollectionGet(list, index, pValue);                                       \
-  }                                                                                   \
-  KResult Owner##Get##Items(H##Owner hOwner, Type** parValues, KInt32* pValueCount) { \
-    BDIF_GATED(hOwner, gate, Read);                                                   \
-    return KCollectionToArray(list, parValues, pValueCount);                          \
-  }                                                                                   \
-  KResult Owner##Set##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {       \
-    BDIF_GATED(hOwner, gate, Write);                                                  \
-    K_NOT_NULL(pValue);                                                               \
-    Type value = *pValue;                                                             \
-    K_TRY(check(hOwner, value, index, false));                                        \
-    K_INDEX(index, (list).count);                                                     \
-    (list)[index] = value;                                                            \
-    return 0;                                                                         \
-  }                                                                                   \
-  KResult Owner##Insert##Item(H##Owner hOwner, KInt32 index, const Type* pValue) {    \
-    BDIF_GATED(hOwner, gate, Write);                                                  \
-    K_NOT_NULL(pValue);                                                               \
-    Type value = *pValue;                                                             \
-    K_TRY(check(hOwner, value, index, true));                                         \
-    return (list).Insert(index, value);                                               \
-  }                                                                                   \
-  KResult Owner##Add##Item(H##Owner hOwner, const Type* pValue, KInt32* pIndex) {     \
-    BDIF_GATED(hOwner, gate, Write);                                                  \
-    const KInt32 index = (list).count;                                                \
-    K_TRY(Owner##Insert##Item(hOwner, index, pValue));                                \
-    if (pIndex) *pIndex = index;                                                      \
-    return 0;                                                                         \
-  }                                                                                   \
-  KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {                    \
-    BDIF_GATED(hOwner, gate, Removal);                                                \
-    return (list).RemoveAt(index);                                                    \
-  }                                                                                   \
-  KResult Owner##Clear##Items(H##Owner hOwner) {                                      \
-    BDIF_GATED(hOwner, gate, Removal);                                                \
-    return (list).Clear();                                                            \
+  KResult GetCapacity(KInt32* pValue) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Capacity));
+    return KListGetCapacity(&list, pValue);
   }
+  KResult SetCapacity(KInt32 value) {
+    K_TRY(gate(hOwner->edition, BdifAccess::Room));
+    K_TRY(checkCapacity(value));
+    return KListSetCapacity(&list, value);
+  }
+
+ private:
+  O* hOwner;
+  List& list;
+  Gate gate;
+  Check check;
+  CheckCapacity checkCapacity;
+};
+
+inline constexpr auto BdifAnyCapacity = [](KInt32) { return KResult(0); };
+
+template <class O, class List, class Gate, class Check, class CheckCapacity = decltype(BdifAnyCapacity)>
+BdifItems<O, List, Gate, Check, CheckCapacity> KItemsOf(O* hOwner, List& list, Gate gate, Check check,
+                                                        CheckCapacity checkCapacity = BdifAnyCapacity) {
+  return {hOwner, list, gate, check, checkCapacity};
+}
 
 // The views of a record. They come in through operations of the record's own.
 #define K_DECLARE_VIEWS(Owner, hOwner, Item, Items, Type)                    \

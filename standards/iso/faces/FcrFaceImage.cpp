@@ -88,10 +88,10 @@ KResult CheckFeaturePoint(HFcrFaceImage hFaceImage, const BdifFaceFeaturePoint& 
 
 FCR_FACE_IMAGE_FIELDS(K_GETTER, K_FIELD, FcrFaceImage, hFaceImage)
 
-BDIF_COLLECTION(FcrFaceImage, hFaceImage, QualityBlock, QualityBlocks, BdifQualityBlock,
-                hFaceImage->qualityBlocks, BlocksIn30, CheckQualityBlock)
-BDIF_COLLECTION(FcrFaceImage, hFaceImage, FeaturePoint, FeaturePoints, BdifFaceFeaturePoint,
-                hFaceImage->featurePoints, Always, CheckFeaturePoint)
+K_COLLECTION(FcrFaceImage, hFaceImage, QualityBlock, QualityBlocks, BdifQualityBlock,
+             hFaceImage->qualityBlocks, BlocksIn30, CheckQualityBlock)
+K_COLLECTION(FcrFaceImage, hFaceImage, FeaturePoint, FeaturePoints, BdifFaceFeaturePoint,
+             hFaceImage->featurePoints, Always, CheckFeaturePoint)
 
 static constexpr KMember properties[] = {
     FCR_FACE_IMAGE_FIELDS(K_GETTER_ROW, K_FIELD_ROW, FcrFaceImage, hFaceImage)  //

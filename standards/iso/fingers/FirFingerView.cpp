@@ -90,6 +90,10 @@ KResult CheckAnnotation(HFirFingerView hFingerView, const BdifFPAnnotation& valu
     return KErrorReportW(keFailed, u"Value of annotation code in annotation is invalid");
   return 0;
 }
+KResult CheckAnnotationCapacity(KInt32 value) {
+  if (value <= FIRFV_MAX_ANNOTATION_COUNT) return 0;
+  return KErrorReportW(keFailed, u"Annotations capacity is more than FIRFV_MAX_ANNOTATION_COUNT");
+}
 KResult CheckVendorExtendedData(HFirFingerView hFingerView, const BdifFPExtendedData& value, KInt32,
                                 bool isNew) {
   constexpr KUInt16 leastCode = 256;  // those below belong to the standard
@@ -119,21 +123,14 @@ KResult FirFingerViewSetComment(HFirFingerView hFingerView, const KText& hValue)
   return KSet(hFingerView, hFingerView->comment, hValue, u"Comment");
 }
 
-BDIF_COLLECTION(FirFingerView, hFingerView, QualityBlock, QualityBlocks, BdifQualityBlock,
-                hFingerView->qualityBlocks, BlocksSince20, CheckQualityBlock)
-BDIF_COLLECTION(FirFingerView, hFingerView, CertificationBlock, CertificationBlocks, BdifCertificationBlock,
-                hFingerView->certificationBlocks, BlocksIn20, BdifCheckCertificationBlock)
-BDIF_COLLECTION(FirFingerView, hFingerView, VendorExtendedData, VendorExtendedDatas, BdifFPExtendedData,
-                hFingerView->vendorExtendedData, BlocksIn20, CheckVendorExtendedData)
-BDIF_SMALL_COLLECTION(FirFingerView, hFingerView, Annotation, Annotations, BdifFPAnnotation,
-                      hFingerView->annotations, FingersSince20, CheckAnnotation)
-
-KResult FirFingerViewSetAnnotationCapacity(HFirFingerView hFingerView, KInt32 value) {
-  BDIF_GATED(hFingerView, FingersSince20, Room);
-  if (value > FIRFV_MAX_ANNOTATION_COUNT)
-    return KErrorReportW(keFailed, u"Annotations capacity is more than FIRFV_MAX_ANNOTATION_COUNT");
-  return KListSetCapacity(&hFingerView->annotations, value);
-}
+K_COLLECTION(FirFingerView, hFingerView, QualityBlock, QualityBlocks, BdifQualityBlock,
+             hFingerView->qualityBlocks, BlocksSince20, CheckQualityBlock)
+K_COLLECTION(FirFingerView, hFingerView, CertificationBlock, CertificationBlocks, BdifCertificationBlock,
+             hFingerView->certificationBlocks, BlocksIn20, BdifCheckCertificationBlock)
+K_COLLECTION(FirFingerView, hFingerView, VendorExtendedData, VendorExtendedDatas, BdifFPExtendedData,
+             hFingerView->vendorExtendedData, BlocksIn20, CheckVendorExtendedData)
+K_COLLECTION(FirFingerView, hFingerView, Annotation, Annotations, BdifFPAnnotation, hFingerView->annotations,
+             FingersSince20, CheckAnnotation, CheckAnnotationCapacity)
 
 // ---- Segments ----
 

@@ -93,7 +93,8 @@ K_DECLARE_COLLECTION(FirFingerView, hFingerView, VendorExtendedData, VendorExten
 inline constexpr auto& FirFingerViewClearVendorExtendedData = FirFingerViewClearVendorExtendedDatas;
 
 // A segment belongs to one view at most.
-K_DECLARE_COLLECTION_ROOM(FirFingerView, hFingerView, FingerSegment, FingerSegments);
+K_DECLARE_ITEMS_REMOVAL(FirFingerView, hFingerView, FingerSegment, FingerSegments);
+K_DECLARE_ITEMS_CAPACITY(FirFingerView, hFingerView, FingerSegment);
 KResult FirFingerViewGetFingerSegment(HFirFingerView hFingerView, KInt32 index,
                                       HFirFingerViewSegment* phValue);
 KResult FirFingerViewGetFingerSegments(HFirFingerView hFingerView, HFirFingerViewSegment** parhValues,

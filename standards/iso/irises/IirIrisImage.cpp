@@ -66,20 +66,18 @@ KResult CheckQualityBlock(HIirIrisImage hIrisImage, const BdifQualityBlock& valu
   return BdifQualityBlocksCheckPlace(hIrisImage->qualityBlocks, hIrisImage->edition.standard, value, index,
                                      isNew);
 }
+KResult CheckQualityBlockCapacity(KInt32 value) {
+  constexpr KInt32 maxCount = 255;
+  return value <= maxCount ? KResult(0)
+                           : KErrorReportW(keOverflow, u"No more than 255 quality blocks are allowed");
+}
 
 }  // namespace
 
 IIR_IRIS_IMAGE_FIELDS(K_GETTER, K_FIELD, IirIrisImage, hIrisImage)
 
-BDIF_SMALL_COLLECTION(IirIrisImage, hIrisImage, QualityBlock, QualityBlocks, BdifQualityBlock,
-                      hIrisImage->qualityBlocks, BlocksIn20, CheckQualityBlock)
-
-KResult IirIrisImageSetQualityBlockCapacity(HIirIrisImage hIrisImage, KInt32 value) {
-  constexpr KInt32 maxCount = 255;
-  BDIF_GATED(hIrisImage, BlocksIn20, Room);
-  if (value > maxCount) return KErrorReportW(keOverflow, u"No more than 255 quality blocks are allowed");
-  return KListSetCapacity(&hIrisImage->qualityBlocks, value);
-}
+K_COLLECTION(IirIrisImage, hIrisImage, QualityBlock, QualityBlocks, BdifQualityBlock,
+             hIrisImage->qualityBlocks, BlocksIn20, CheckQualityBlock, CheckQualityBlockCapacity)
 
 static constexpr KMember properties[] = {
     IIR_IRIS_IMAGE_FIELDS(K_GETTER_ROW, K_FIELD_ROW, IirIrisImage, hIrisImage)  //

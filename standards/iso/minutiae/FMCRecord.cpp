@@ -52,9 +52,9 @@ KResult CheckDelta(HFMCRecord hRecord, const FmrDelta& value, KInt32 index, bool
 }  // namespace
 
 FMC_RECORD_FIELDS(K_GETTER, K_FIELD, FMCRecord, hRecord)
-BDIF_COLLECTION(FMCRecord, hRecord, Minutia, Minutiae, FmrMinutia, hRecord->minutiae, Always, CheckMinutia)
-BDIF_COLLECTION(FMCRecord, hRecord, Core, Cores, FmrCore, hRecord->cores, Always, CheckCore)
-BDIF_COLLECTION(FMCRecord, hRecord, Delta, Deltas, FmrDelta, hRecord->deltas, Always, CheckDelta)
+K_COLLECTION(FMCRecord, hRecord, Minutia, Minutiae, FmrMinutia, hRecord->minutiae, Always, CheckMinutia)
+K_COLLECTION(FMCRecord, hRecord, Core, Cores, FmrCore, hRecord->cores, Always, CheckCore)
+K_COLLECTION(FMCRecord, hRecord, Delta, Deltas, FmrDelta, hRecord->deltas, Always, CheckDelta)
 FMR_NEIGHBORS(FMCRecord, hRecord, FourNeighbor, minutiae, fourNeighbors)
 FMR_NEIGHBORS(FMCRecord, hRecord, EightNeighbor, minutiae, eightNeighbors)
 

@@ -110,14 +110,14 @@ KResult CheckQualityBlock(HFmrFingerView hFingerView, const BdifQualityBlock& va
 
 FMR_FINGER_VIEW_FIELDS(K_GETTER, K_FIELD, FmrFingerView, hFingerView)
 
-BDIF_COLLECTION(FmrFingerView, hFingerView, QualityBlock, QualityBlocks, BdifQualityBlock,
-                hFingerView->qualityBlocks, BlocksSince30, CheckQualityBlock)
-BDIF_COLLECTION(FmrFingerView, hFingerView, CertificationBlock, CertificationBlocks, BdifCertificationBlock,
-                hFingerView->certificationBlocks, BlocksIn30, BdifCheckCertificationBlock)
-BDIF_COLLECTION(FmrFingerView, hFingerView, Minutia, Minutiae, FmrMinutia, hFingerView->minutiae, Always,
-                CheckMinutia)
-BDIF_COLLECTION(FmrFingerView, hFingerView, Core, Cores, FmrCore, hFingerView->cores, Always, CheckCore)
-BDIF_COLLECTION(FmrFingerView, hFingerView, Delta, Deltas, FmrDelta, hFingerView->deltas, Always, CheckDelta)
+K_COLLECTION(FmrFingerView, hFingerView, QualityBlock, QualityBlocks, BdifQualityBlock,
+             hFingerView->qualityBlocks, BlocksSince30, CheckQualityBlock)
+K_COLLECTION(FmrFingerView, hFingerView, CertificationBlock, CertificationBlocks, BdifCertificationBlock,
+             hFingerView->certificationBlocks, BlocksIn30, BdifCheckCertificationBlock)
+K_COLLECTION(FmrFingerView, hFingerView, Minutia, Minutiae, FmrMinutia, hFingerView->minutiae, Always,
+             CheckMinutia)
+K_COLLECTION(FmrFingerView, hFingerView, Core, Cores, FmrCore, hFingerView->cores, Always, CheckCore)
+K_COLLECTION(FmrFingerView, hFingerView, Delta, Deltas, FmrDelta, hFingerView->deltas, Always, CheckDelta)
 
 FMR_NEIGHBORS(FmrFingerView, hFingerView, FourNeighbor, minutiae, fourNeighbors)
 FMR_NEIGHBORS(FmrFingerView, hFingerView, EightNeighbor, minutiae, eightNeighbors)

@@ -41,8 +41,8 @@ static constexpr KCollectionMember collections[] = {
     KCollectionOf<KSketchGetPointCount, GetLabel, nullptr, nullptr, SetLabel>(u"Labels"),
 };
 K_OBJECT_TYPE(KSketch, KObject, .collections = collections)
-K_COLLECTION(KSketch, hSketch, Point, Points, KPoint, hSketch->points, KAcceptAny)
-K_COLLECTION(KSketch, hSketch, Note, Notes, KNameStringPair, hSketch->notes, KAcceptAny)
+K_COLLECTION(KSketch, hSketch, Point, Points, KPoint, hSketch->points)
+K_COLLECTION(KSketch, hSketch, Note, Notes, KNameStringPair, hSketch->notes)
 K_COLLECTION_CHANGED(KSketch, hSketch, Points, hSketch->pointsChanged)
 
 namespace {
