@@ -43,7 +43,7 @@ KResult ReadBlobShapes(HKBinaryReader hModel, KNet& net) {
 KResult ReadLinks(HKBinaryReader hModel, KInt32 blobCount, KLayerLinks<KInt32>* pLinks) {
   KInt32 count, place;
   K_TRY(KModelReadCount(hModel, sizeof place, &count));
-  K_ARGUMENT(count <= pLinks->maxCount, hNet, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT_AS(count <= pLinks->maxCount, u"hNet", keArgumentOutOfRange, "is out of range");
   for (; count > 0; count--) {
     K_TRY(KBinaryReaderReadInt32(hModel, &place));
     if (place < 0 || place >= blobCount)

@@ -26,7 +26,8 @@ KInt64 MaximalSampleCount(const KSExtractState& run) {
   return SamplesIn(KInt64(params.maximalPhraseDuration) + params.maximalPauseDuration, run.sampleRate);
 }
 
-#define K_POSITIVE(pParams, name) K_ARGUMENT(pParams->name > 0, name, keArgumentOutOfRange, "is out of range")
+#define K_POSITIVE(pParams, name) \
+  K_ARGUMENT_AS(pParams->name > 0, u"" #name, keArgumentOutOfRange, "is out of range")
 
 KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream* pParamsStream) {
   K_POSITIVE(pParamsExtract, maximalBinFrames);
@@ -41,11 +42,12 @@ KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream*
   K_POSITIVE(pParamsStream, framesPerWindow);
   constexpr KSingle mostInertia = 1000;
   const KInt32 sampleRate = pParamsStream->extractionSampleRate;
-  K_ARGUMENT(pParamsStream->inertiaCoefficient >= 0 && pParamsStream->inertiaCoefficient <= mostInertia,
-             inertiaCoefficient, keArgumentOutOfRange, "is out of range");
-  K_ARGUMENT(pParamsExtract->frameStep * sampleRate >= 1, frameStep, keArgumentOutOfRange, "is out of range");
-  K_ARGUMENT(FrameLengthAt(*pParamsStream, sampleRate) >= 1, extractionSampleRate, keArgumentOutOfRange,
-             "is out of range");
+  K_ARGUMENT_AS(pParamsStream->inertiaCoefficient >= 0 && pParamsStream->inertiaCoefficient <= mostInertia,
+                u"inertiaCoefficient", keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT_AS(pParamsExtract->frameStep * sampleRate >= 1, u"frameStep", keArgumentOutOfRange,
+                "is out of range");
+  K_ARGUMENT_AS(FrameLengthAt(*pParamsStream, sampleRate) >= 1, u"extractionSampleRate", keArgumentOutOfRange,
+                "is out of range");
   return 0;
 }
 

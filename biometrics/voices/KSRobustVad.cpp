@@ -92,9 +92,9 @@ KResult KSRobustVadDetect(HKSRobustVadModel hModel, KSingle threshold, std::span
   constexpr KSizeType fewestSamples = 8, mostSamples = 240000;
   K_NOT_NULL(hModel);
   K_NOT_NULL(pSegments);
-  K_ARGUMENT(sound.data(), X, keArgumentNull, "is NULL");
-  K_ARGUMENT(sound.size() >= fewestSamples && sound.size() <= mostSamples, nX, keArgumentOutOfRange,
-             "is out of range");
+  K_ARGUMENT_AS(sound.data(), u"X", keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(sound.size() >= fewestSamples && sound.size() <= mostSamples, u"nX", keArgumentOutOfRange,
+                "is out of range");
   KListOf<KSPitchFrame> track;
   KSFrameFlags voiced, blocks, speech;
   KListOf<KSingle> pitches, filtered, enhanced;

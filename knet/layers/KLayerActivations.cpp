@@ -57,7 +57,7 @@ struct KLayerPReLU final : Activation {  // with a slope for each channel
   KResult SetUp(KLayerRun& run) const override {
     K_TRY(Activation::SetUp(run));
     const KBlobShape& shape = run.bottoms[0]->shape;
-    K_VALID(shape.dimensionCount >= 2, hLayer);
+    K_VALID_AS(shape.dimensionCount >= 2, u"hLayer");
     return isShared && blobs.count > 0 ? KResult(0) : KLayerCheckBlob(*this, 0, {shape[1]});
   }
   KResult Forward(const KLayerRun& run) const override {

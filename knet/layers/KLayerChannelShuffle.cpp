@@ -23,7 +23,7 @@ KResult KLayerChannelShuffle::SetUp(KLayerRun& run) const {
   const KBlobShape& bottom = run.bottoms[0]->shape;
   KInt32 first;
   K_TRY(KLayerGetAxis(bottom, axis, &first));
-  K_VALID(group > 0 && KUInt32(bottom[first]) % group == 0, hLayer);
+  K_VALID_AS(group > 0 && KUInt32(bottom[first]) % group == 0, u"hLayer");
   run.tops[0]->shape = bottom;
   return 0;
 }

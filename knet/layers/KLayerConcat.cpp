@@ -41,7 +41,7 @@ KResult KLayerConcat::SetUp(KLayerRun& run) const {
     KBlobShape shape = pBottom->shape;
     size += shape[first];
     shape[first] = top[first];
-    K_VALID(shape == top, arhBottom);
+    K_VALID_AS(shape == top, u"arhBottom");
   }
   if (size > K_INT_MAX) return KErrorReportW(keOverflow);
   top[first] = KInt32(size);

@@ -48,10 +48,10 @@ KResult KernelLayer::ToString(HKString, HKString* phValue) {
 
 KResult KernelLayer::CheckTensors(const KLayerRun& run) const {
   K_TRY(KLayerCheckCounts(run, 1, 1, 1, 1));
-  K_VALID(channelAxis == 1, hLayer);
+  K_VALID_AS(channelAxis == 1, u"hLayer");
   const KBlobShape &bottom = run.bottoms[0]->shape, &top = run.tops[0]->shape;
   if (bottom.dimensionCount != 4) return KErrorReportW(keNotImplemented);
-  K_VALID(bottom[1] % group == 0 && top.dimensionCount == 4 && top[1] == output, hLayer);
+  K_VALID_AS(bottom[1] % group == 0 && top.dimensionCount == 4 && top[1] == output, u"hLayer");
   K_TRY(KLayerCheckBlob(*this, 0, {output / group, bottom[1], kernel.y, kernel.x}));
   return hasBias ? KLayerCheckBlob(*this, 1, {output}) : KResult(0);
 }

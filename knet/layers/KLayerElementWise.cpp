@@ -27,10 +27,10 @@ struct KLayerElementWise final : KLayer {  // joins tensors of one shape, value 
 
 KResult KLayerElementWise::SetUp(KLayerRun& run) const {
   K_TRY(KLayerCheckCounts(run, 2, run.bottoms.maxCount, 1, 1));
-  K_VALID(coefficients.count == 0 || (operation == operationSum && coefficients.count == run.bottoms.count),
-          hLayer);
-  K_ARGUMENT(operation >= operationProduct && operation <= operationMaximum, pLayer->operation, keArgument,
-             "is invalid");
+  K_VALID_AS(
+      coefficients.count == 0 || (operation == operationSum && coefficients.count == run.bottoms.count),
+      u"hLayer");
+  K_VALID_AS(operation >= operationProduct && operation <= operationMaximum, u"pLayer->operation");
   for (const KTensor* pBottom : run.bottoms)
     if (pBottom->shape != run.bottoms[0]->shape)
       return KErrorReportW(keArgument, u"All bottom blobs shall be equal");

@@ -29,7 +29,7 @@ KResult KLayerInnerProduct::SetUp(KLayerRun& run) const {
   KBlobShape& top = run.tops[0]->shape;
   KInt32 first;
   K_TRY(KLayerGetAxis(bottom, axis, &first));
-  K_VALID(top.dimensionCount > first && top[first] == output, hLayer);
+  K_VALID_AS(top.dimensionCount > first && top[first] == output, u"hLayer");
   K_TRY(KLayerCheckBlob(*this, 0, {output, bottom.Count(first)}));
   if (hasBias) K_TRY(KLayerCheckBlob(*this, 1, {output}));
   top = bottom;

@@ -65,7 +65,7 @@ KResult KLayerPooling::SetUp(KLayerRun& run) const {
   if (bottom.dimensionCount != 4 || rounding < roundingUp || rounding > roundingDown ||
       method == methodStochastic)
     return KErrorReportW(keNotImplemented);
-  K_ARGUMENT(method == methodMaximum || method == methodAverage, pLayer->method, keArgument, "is invalid");
+  K_VALID_AS(method == methodMaximum || method == methodAverage, u"pLayer->method");
   const KLayerPair size = isGlobal ? KLayerPair{bottom[2], bottom[3]} : kernel;
   if (!KLayerIsKernelSound(size, stride, pad)) return KErrorReportW(keFormat);
   K_TRY(KLayerShapeImages(run, bottom[1], Windows{bottom[2], size.y, stride.y, pad.y}.Count(rounding),

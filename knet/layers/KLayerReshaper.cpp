@@ -33,7 +33,7 @@ KResult KLayerFlatten::SetUp(KLayerRun& run) const {
   KInt32 first, last;
   K_TRY(KLayerGetAxis(bottom, axis, &first));
   K_TRY(KLayerGetAxis(bottom, endAxis, &last));
-  K_VALID(first <= last, hLayer);
+  K_VALID_AS(first <= last, u"hLayer");
   top = bottom;
   top[first] = bottom.Count(first, last + 1);
   top.dimensionCount =

@@ -34,7 +34,7 @@ struct KLayerBatchNorm final : KLayer {  // to a mean of 0 and a deviation of 1
 KResult KLayerBatchNorm::SetUp(KLayerRun& run) const {
   K_TRY(KLayerCheckCounts(run, 1, 1, 1, 1));
   const KBlobShape& bottom = run.bottoms[0]->shape;
-  K_VALID(bottom.dimensionCount >= 2 && blobs.count >= 3, hLayer);
+  K_VALID_AS(bottom.dimensionCount >= 2 && blobs.count >= 3, u"hLayer");
   for (const KInt32 statistics : {0, 1}) K_TRY(KLayerCheckBlob(*this, statistics, {bottom[1]}));
   run.tops[0]->shape = bottom;
   return 0;
@@ -76,12 +76,12 @@ struct KLayerScale final : KLayer {
 
 KResult KLayerScale::SetUp(KLayerRun& run) const {
   K_TRY(KLayerCheckCounts(run, 1, 2, 1, 1));
-  K_VALID(run.bottoms.count == 2 || blobs.count > 0, hLayer);
+  K_VALID_AS(run.bottoms.count == 2 || blobs.count > 0, u"hLayer");
   const KBlobShape &bottom = run.bottoms[0]->shape, &factors = FactorShape(run);
   const KInt32 first = FirstAxis(run);
-  K_VALID(first >= 0 && first <= bottom.dimensionCount - factors.dimensionCount &&
-              std::equal(factors.begin(), factors.end(), bottom.begin() + first),
-          hLayer);
+  K_VALID_AS(first >= 0 && first <= bottom.dimensionCount - factors.dimensionCount &&
+                 std::equal(factors.begin(), factors.end(), bottom.begin() + first),
+             u"hLayer");
   if (hasBias) K_TRY(KLayerCheckBlob(*this, 1, factors));
   run.tops[0]->shape = bottom;
   return 0;

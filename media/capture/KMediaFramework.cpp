@@ -65,7 +65,7 @@ KResult KMediaFrameworkTrace(const KText& message) {
 
 KResult KMediaFrameworkGetSources(HKMediaFramework hFramework, KMediaType mediaType, KUInt32 flags,
                                   HKMediaSource** parhSources, KInt32* pSourceCount) {
-  K_ARGUMENT(parhSources, arhSources, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(parhSources, u"arhSources", keArgumentNull, "is NULL");
   K_NOT_NULL(pSourceCount);
   *parhSources = nullptr;
   *pSourceCount = 0;
@@ -75,7 +75,7 @@ KResult KMediaFrameworkGetSources(HKMediaFramework hFramework, KMediaType mediaT
 
 KResult KMediaFrameworkCreateFileSource(HKMediaFramework hFramework, const KText& fileName, KUInt32 flags,
                                         HKMediaSource* phSource) {
-  K_ARGUMENT(!KStringIsNullOrEmpty(fileName), hFileName, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(fileName), u"hFileName", keArgument, "is NULL or an empty string");
   K_NOT_NULL(phSource);
   *phSource = nullptr;
   K_NOT_NULL(hFramework);
@@ -84,7 +84,7 @@ KResult KMediaFrameworkCreateFileSource(HKMediaFramework hFramework, const KText
 
 KResult KMediaFrameworkCreateUrlSource(HKMediaFramework hFramework, const KText& url, KUInt32 flags,
                                        HKMediaSource* phSource) {
-  K_ARGUMENT(!KStringIsNullOrEmpty(url), hUrl, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(url), u"hUrl", keArgument, "is NULL or an empty string");
   K_NOT_NULL(phSource);
   *phSource = nullptr;
   K_NOT_NULL(hFramework);

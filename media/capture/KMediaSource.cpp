@@ -21,7 +21,7 @@ KResult KMediaSourceBase::GetDisplayName(HKString* phValue) { return KStringGet(
 
 KResult KMediaSourceCreateFromFile(const KText& fileName, KUInt32 flags, HKMediaSource* phSource) {
   if (phSource) *phSource = nullptr;
-  K_ARGUMENT(!KStringIsNullOrEmpty(fileName), hFileName, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(fileName), u"hFileName", keArgument, "is NULL or an empty string");
   K_NOT_NULL(phSource);
   KRef<KMediaFramework> framework;
   K_TRY(KMediaFrameworkGetAvailable(framework.Out()));
@@ -63,8 +63,9 @@ KResult KMediaSourceGetMediaType(HKMediaSource hSource, KMediaType* pValue) {
 KResult KMediaSourceInitDevice(HKMediaSourceBase hMediaSource, KMediaType mediaTypes, const KText& id,
                                const KText& displayName) {
   K_NOT_NULL(hMediaSource);
-  K_ARGUMENT(!KStringIsNullOrEmpty(id), hId, keArgument, "is NULL or an empty string");
-  K_ARGUMENT(!KStringIsNullOrEmpty(displayName), hDisplayName, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(id), u"hId", keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(displayName), u"hDisplayName", keArgument,
+                "is NULL or an empty string");
   hMediaSource->mediaTypes = mediaTypes;
   K_TRY(KStringGet(id, hMediaSource->id.Out()));
   return KStringGet(displayName, hMediaSource->displayName.Out());
@@ -72,14 +73,14 @@ KResult KMediaSourceInitDevice(HKMediaSourceBase hMediaSource, KMediaType mediaT
 
 KResult KMediaSourceInitFile(HKMediaSourceBase hMediaSource, const KText& fileName) {
   K_NOT_NULL(hMediaSource);
-  K_ARGUMENT(!KStringIsNullOrEmpty(fileName), hFileName, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(fileName), u"hFileName", keArgument, "is NULL or an empty string");
   K_TRY(KStringGet(fileName, hMediaSource->fileName.Out()));
   return KStringGet(fileName, hMediaSource->displayName.Out());
 }
 
 KResult KMediaSourceInitUrl(HKMediaSourceBase hMediaSource, const KText& url) {
   K_NOT_NULL(hMediaSource);
-  K_ARGUMENT(!KStringIsNullOrEmpty(url), hUrl, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(url), u"hUrl", keArgument, "is NULL or an empty string");
   K_TRY(KStringGet(url, hMediaSource->url.Out()));
   return KStringCreate(KMediaUrlWithoutLogin(KStringViewW(url)), hMediaSource->displayName.Out());
 }

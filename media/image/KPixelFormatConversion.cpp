@@ -33,9 +33,9 @@ void PlanesAt(const Side& side, KUInt32 x, KUInt8** arpPlanes) {
 KResult KPixelFormatConversionCreate(const KPixelRows& dst, const KPixelRows& src, KUInt32 length,
                                      HKPixelFormatConversion* phConversion) {
   K_TRY(dst.CheckFormatAndPalette(false));
-  K_ARGUMENT(dst.arpPlanes, arpDstPlanes, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(dst.arpPlanes, u"arpDstPlanes", keArgumentNull, "is NULL");
   K_TRY(src.CheckFormatAndPalette(true));
-  K_ARGUMENT(src.arpPlanes, arpSrcPlanes, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(src.arpPlanes, u"arpSrcPlanes", keArgumentNull, "is NULL");
   K_NOT_NULL(phConversion);
   KRef<KPixelFormatConversion> conversion;
   K_TRY(KCreate(conversion.Out()));

@@ -101,7 +101,7 @@ KUInt8 KleMeasureLookingAway(const Eye (&eyes)[2], const KLAttributes& source) {
 
 KResult KleMeasureEyes(HKLAttributes hTokenAttributes, HKLAttributes hSourceAttributes) {
   K_NOT_NULL(hTokenAttributes);
-  K_ARGUMENT(hSourceAttributes, hAttributes, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(hSourceAttributes, u"hAttributes", keArgumentNull, "is NULL");
   KLAttributes& token = *hTokenAttributes;
   Eye eyes[2];
   K_TRY(FindEyes(token, eyes));

@@ -214,7 +214,7 @@ KUInt8 KleMeasureGlassesReflection(const KLAttributes& token) {
 KResult KleMeasureFace(HKLAttributes hTokenAttributes, HKLAttributes hSourceAttributes) {
   K_NOT_NULL(hTokenAttributes);
   KLAttributes& token = *hTokenAttributes;
-  K_ARGUMENT(hSourceAttributes, hAttributes, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(hSourceAttributes, u"hAttributes", keArgumentNull, "is NULL");
   const HKImage hImage = token.originalImage, hPhoto = hSourceAttributes->originalImage;
   K_NOT_NULL(hImage);
   K_NOT_NULL(hPhoto);

@@ -82,7 +82,7 @@ KResult KLTrackingUpdate(KLTrackingParams* pParams, HKLAttributes hAttributes, K
   KLTrackingParams& p = *pParams;
   const KLAttributes& a = *hAttributes;
   if (takePoints) {
-    K_ARGUMENT(a.featurePoints.count == pointCount, pointSize, keArgument, "is invalid");
+    K_VALID_AS(a.featurePoints.count == pointCount, u"pointSize");
     std::ranges::copy(a.featurePoints, p.points);
   }
   constexpr KUInt8 highest = 100;

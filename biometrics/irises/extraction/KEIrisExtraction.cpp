@@ -63,8 +63,7 @@ void JoinMasks(HKImage hOther, HKImage hMask) {
 
 KResult TakeExternalBoundaries(const KEIrisExtractParams& params, KEIrisEye* pEye) {
   const auto isWhole = [](const std::vector<KPointF>& points) { return points.size() == kEIrisPointCount; };
-  K_ARGUMENT(isWhole(params.innerBoundary) && isWhole(params.outerBoundary), pExtract, keArgument,
-             "is invalid");
+  K_VALID_AS(isWhole(params.innerBoundary) && isWhole(params.outerBoundary), u"pExtract");
   std::ranges::copy(params.innerBoundary, pEye->inner);
   std::ranges::copy(params.outerBoundary, pEye->outer);
   pEye->curves = {};

@@ -55,7 +55,7 @@ KResult CropRoundIris(const KEIrisCreateParams& params, HKImage hImage, const KR
 }
 
 KResult ApplyMask(const KEIrisCreateParams& params, HKImage hImage, HKImage hMask, HKImage* phImage) {
-  K_VALID(params.upperEyelidMaskValue == params.lowerEyelidMaskValue, pCreate);
+  K_VALID_AS(params.upperEyelidMaskValue == params.lowerEyelidMaskValue, u"pCreate");
   const KUInt8 fills[] = {0, params.scleraMaskValue, params.lowerEyelidMaskValue};
   KRef<KImage> image;
   K_TRY(KImageCrop(hImage, 0, 0, hImage->width, hImage->height, image.Out()));

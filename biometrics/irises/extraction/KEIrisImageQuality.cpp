@@ -138,7 +138,7 @@ KResult KEIrisQualityFromPoints(HKImage hImage, HKImage hMask, const KEIrisEye& 
 KResult KEIrisQualityToAttributes(HKImage hImage, HKImage hMask, const KEIrisEye& eye,
                                   const KEIrisQualityAttributes& quality, HKEAttributes hAttributes) {
   K_NOT_NULL(hImage);
-  K_ARGUMENT(hMask, hMaskFromSegmentation, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(hMask, u"hMaskFromSegmentation", keArgumentNull, "is NULL");
   K_NOT_NULL(hAttributes);
   KEIrisHistograms histograms;
   K_TRY(KEIrisMaskHistograms(hImage, hMask, eye, &histograms));

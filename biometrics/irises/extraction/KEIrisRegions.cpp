@@ -13,7 +13,7 @@ constexpr KUInt8 brightest = 220;  // of what reflects no light
 KResult CheckMask(HKImage hImage, HKImage hMask) {
   K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
   K_PIXEL_FORMAT(hMask, kpfGrayscale8U);
-  K_VALID(hImage->width == hMask->width && hImage->height == hMask->height, mask);
+  K_VALID_AS(hImage->width == hMask->width && hImage->height == hMask->height, u"mask");
   return 0;
 }
 

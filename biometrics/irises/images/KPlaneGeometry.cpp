@@ -36,7 +36,7 @@ KCircleF KCircleFromPoints(std::span<const KPointF> points) {
 
 KResult KPointsBoundingRect(const KPointF* arPoints, KInt32 count, KRectF* pBBox) {
   K_NOT_NULL(arPoints);
-  K_ARGUMENT(pBBox, bbox, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(pBBox, u"bbox", keArgumentNull, "is NULL");
   K_IN_RANGE(count, 1, K_INT_MAX);
   const std::span points(arPoints, KSizeType(count));
   const auto [left, right] = std::ranges::minmax(points, {}, &KPointF::x);

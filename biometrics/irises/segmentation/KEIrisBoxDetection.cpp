@@ -66,7 +66,7 @@ KRect KEIrisCropAroundBox(const KRectF& box, KSize imageSize, KSingle scale) {
 KResult KEIrisDetectBox(HKImage hImage, const KRect& region, KEFpBBoxDetector kind, KRectF* pBox) {
   K_NOT_NULL(pBox);
   const Detector* const pDetector = FindDetector(kind);
-  K_ARGUMENT(pDetector, pSegment, keArgument, "is invalid");
+  K_VALID_AS(pDetector, u"pSegment");
   KRef<KImage> input;
   KRef<KBlob> output;
   K_TRY(KEIrisResampleRegion(hImage, region, inputWidth, inputHeight, pDetector->fill, input.Out()));
@@ -83,7 +83,7 @@ KResult KEIrisDetectBoxRefined(const KEIrisDetectorParams& params, HKImage hImag
   K_NOT_NULL(hImage);
   K_NOT_NULL(pBox);
   const Detector* const pDetector = FindDetector(params.bBoxDetector);
-  K_ARGUMENT(pDetector, pSegment, keArgument, "is invalid");
+  K_VALID_AS(pDetector, u"pSegment");
   const KSize size{KInt32(hImage->width), KInt32(hImage->height)};
   K_TRY(KEIrisDetectBox(hImage, WholeImage(size), pDetector->kind, pBox));
   for (const KSingle scale : pDetector->scales) {

@@ -9,7 +9,7 @@ KResult KEIrisContactLensInput(HKImage hImage, HKImage hMask, const KEIrisEye& e
                                KInt32 width, KInt32 height) {
   constexpr KSingle covered = -10000000, outside = -1;  // whatever is blended with it stays below 0
   K_PIXEL_FORMAT(hImage, kpfGrayscale8U);
-  K_ARGUMENT(hMask, hImageMask, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(hMask, u"hImageMask", keArgumentNull, "is NULL");
   K_VALID(hMask->width == hImage->width && hMask->height == hImage->height, hMask);
   K_NOT_NULL(arValues);
   KFloatImage image, iris;

@@ -32,14 +32,14 @@ KResult KBitSetCreate(KInt32 elementCount, HKBitSet* phBitSet) {
 
 KResult KBitSetIsSet(HKBitSet hBitSet, KInt32 elementId, KBoolean* pIsSet) {
   K_NOT_NULL(hBitSet);
-  K_ARGUMENT(pIsSet, isSet, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(pIsSet, u"isSet", keArgumentNull, "is NULL");
   K_IN_RANGE(elementId, 0, hBitSet->elementCount - 1);
   *pIsSet = (hBitSet->bits[elementId / 8] >> elementId % 8 & 1) != 0;
   return 0;
 }
 
 KResult KBitSetIsNotSet(HKBitSet hBitSet, KInt32 elementId, KBoolean* pIsNotSet) {
-  K_ARGUMENT(pIsNotSet, isNotSet, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(pIsNotSet, u"isNotSet", keArgumentNull, "is NULL");
   K_TRY(KBitSetIsSet(hBitSet, elementId, pIsNotSet));
   *pIsNotSet = !*pIsNotSet;
   return 0;

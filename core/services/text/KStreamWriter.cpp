@@ -122,7 +122,7 @@ KResult KStreamWriterCreateWithoutPreamble(HKStream hStream, KEncoding encoding,
 
 KResult KStreamWriterCreateFromFile(const KText& fileName, KEncoding encoding, HKStreamWriter* phWriter) {
   if (!fileName) return KErrorReportW(keArgumentNull, u"hFileName is NULL", u"hFileName");
-  K_ARGUMENT(KEnumIsValid(encoding), encondig, keArgumentEnum, "is an invalid enum value");
+  K_ARGUMENT_AS(KEnumIsValid(encoding), u"encondig", keArgumentEnum, "is an invalid enum value");
   K_NOT_NULL(phWriter);
   KRef<KFileStream> stream;
   K_TRY(KFileStreamCreateWithAccess(fileName, KFileMode::Create, KFileAccess::Write, stream.Out()));

@@ -35,7 +35,7 @@ void DescribeAsDirectShow(KVideoFormat& format) {
 }  // namespace
 
 KResult DSRtspSourceFilterCreate(const KText& url, std::unique_ptr<KMediaStream>* pStream) {
-  K_ARGUMENT(pStream, ppSourceFilter, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(pStream, u"ppSourceFilter", keArgumentNull, "is NULL");
   K_TRY(KLiveMediaStreamOpen(url, Preroll, pStream));
   for (const KRef<KMediaFormat>& format : (*pStream)->formats)
     DescribeAsDirectShow(*static_cast<HKVideoFormat>(HKMediaFormat(format)));

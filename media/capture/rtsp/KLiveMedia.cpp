@@ -219,7 +219,7 @@ void KLiveSession::GetSize(KSizeType index, KUInt32* pWidth, KUInt32* pHeight) c
 
 KResult KLiveMediaCreate(const KText& url, HKLiveMedia* phLiveMedia) {
   K_NOT_NULL(phLiveMedia);
-  K_ARGUMENT(url, hUrl, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(url, u"hUrl", keArgumentNull, "is NULL");
   KRef<KLiveMedia> media;
   K_TRY(KCreate(media.Out()));
   media->session = std::make_shared<KLiveSession>();

@@ -10,7 +10,7 @@
 K_OBJECT_TYPE(RtpDepay, KObject, .upperName = u"RTP_Depay")
 
 KResult RtpDepayCreate(const KText& decoder, const KText& params, HRtpDepay* phDepay) {
-  K_ARGUMENT(!KStringIsNullOrEmpty(decoder), hDecoder, keArgument, "is NULL or an empty string");
+  K_ARGUMENT_AS(!KStringIsNullOrEmpty(decoder), u"hDecoder", keArgument, "is NULL or an empty string");
   K_NOT_NULL(phDepay);
   const std::string_view name = KStringViewA(decoder);
   if (name == "H264") {

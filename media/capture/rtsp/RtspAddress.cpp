@@ -26,7 +26,7 @@ KResult RtspParseAddress(const KText& url, RtspAddress* pAddress) {
   constexpr std::string_view scheme = "rtsp://";
   std::string_view text = KStringViewA(url);
   const auto isControl = [](char c) { return KUInt8(c) <= ' ' || c == '\x7F'; };
-  K_VALID(RtspStartsWith(text, scheme) && std::ranges::none_of(text, isControl), hUrl);
+  K_VALID_AS(RtspStartsWith(text, scheme) && std::ranges::none_of(text, isControl), u"hUrl");
   text.remove_prefix(scheme.size());
   RtspAddress address;
   if (const KSizeType at = text.substr(0, text.find('/')).rfind('@'); at != text.npos) {
@@ -35,7 +35,7 @@ KResult RtspParseAddress(const KText& url, RtspAddress* pAddress) {
     address.password = Decode(login);
     text.remove_prefix(at + 1);
   }
-  K_VALID(std::ranges::none_of(address.user, isControl), hUrl);
+  K_VALID_AS(std::ranges::none_of(address.user, isControl), u"hUrl");
   address.url = std::string(scheme) + std::string(text);
   std::string_view host = text.substr(0, text.find_first_of("/?"));
   const bool isNumeric6 = host.starts_with('[');  // [::1]:554
@@ -44,9 +44,9 @@ KResult RtspParseAddress(const KText& url, RtspAddress* pAddress) {
   if (isNumeric6 && host.starts_with(':')) host.remove_prefix(1);
   if (!host.empty()) {
     const auto [end, error] = std::from_chars(host.data(), host.data() + host.size(), address.port);
-    K_VALID(error == std::errc() && end == host.data() + host.size() && address.port > 0, hUrl);
+    K_VALID_AS(error == std::errc() && end == host.data() + host.size() && address.port > 0, u"hUrl");
   }
-  K_VALID(!address.host.empty(), hUrl);
+  K_VALID_AS(!address.host.empty(), u"hUrl");
   *pAddress = std::move(address);
   return 0;
 }

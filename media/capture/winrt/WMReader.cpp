@@ -100,7 +100,7 @@ KResult WMReader::Stop() {
 }
 
 KResult WMReader::ReadVideoSample(KTimeSpan* pTimeStamp, KTimeSpan* pDuration, HKImage* phImage) {
-  K_ARGUMENT(mediaType == KMediaType::Video, streamType, keArgumentEnum, "is an invalid enum value");
+  K_ARGUMENT_AS(mediaType == KMediaType::Video, u"streamType", keArgumentEnum, "is an invalid enum value");
   KRef<KImage> image;
   K_TRY(KMediaStreamReader::ReadVideoSample(pTimeStamp, pDuration, image.Out()));
   const WMPanel panel = static_cast<HKWMDeviceSource>(HKMediaSource(source))->panel;

@@ -221,7 +221,7 @@ KResult FacesBytes(BdifWriter& io, const FCRecord& record, KInt32 count) {
     if (!io.IsMeasuring()) {
       if (!face.imageData) return KErrorReportW(keIndexOutOfRange, u"FcrFaceImage desn't have image data");
       K_TRY(FcrFaceImageValidate(&face));
-      K_VALID(io.flags & FCR_SKIP_FEATURE_POINTS || ArePointsValid(face), featurePoints);
+      K_VALID_AS(io.flags & FCR_SKIP_FEATURE_POINTS || ArePointsValid(face), u"featurePoints");
     }
     K_TRY(FaceBytes(io, std::as_const(face)));
   }

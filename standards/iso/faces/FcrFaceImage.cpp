@@ -129,9 +129,9 @@ KResult FcrFaceImageSetExpression(HFcrFaceImage hFaceImage, BdifFaceExpression e
   if (is30 ? hasExpression : hasBits)
     return KErrorReportW(keArgument, u"Not usable face expression is set for given version");
   const bool isVendor = expression == BdifFaceExpression::Vendor || KHas(expressionBitMask, Bits::Vendor);
-  K_VALID(is30 ? KEnumIsValid(expressionBitMask) && (!isVendor || (expressionBitMask & own) == own)
-               : KEnumIsValid(expression) && expression != BdifFaceExpression::Unknown,
-          value);
+  K_VALID_AS(is30 ? KEnumIsValid(expressionBitMask) && (!isVendor || (expressionBitMask & own) == own)
+                  : KEnumIsValid(expression) && expression != BdifFaceExpression::Unknown,
+             u"value");
   if (isVendor)
     K_IN_RANGE(vendorValue, 0x8000, 0xFFFF);
   else
@@ -202,8 +202,8 @@ KResult FcrFaceImageValidate(HFcrFaceImage hFaceImage) {
     return KErrorReportW(keArgument, u"Specified FcrFaceImage doesn't have hImageData");
   if (!FcrIsSizeValid(picture.type, picture.width, picture.height))
     return KErrorReportW(keArgument, u"width or height is invalid for the specified faceImageType");
-  K_VALID(FcrIsColorSpaceValid(hFaceImage->edition.version, picture.type, picture.colorSpace),
-          imageColorSpace);
+  K_VALID_AS(FcrIsColorSpaceValid(hFaceImage->edition.version, picture.type, picture.colorSpace),
+             u"imageColorSpace");
   if (!FcrAreCompatible(picture.dataType, picture.colorSpace))
     return KErrorReportW(keArgument, u"Specified imageDataType and imageColorSpace values are incompatible");
   if (FcrIsFrontal(picture.type)) return CheckFrontal(*hFaceImage);

@@ -49,8 +49,8 @@ KResult FcrFaceImageSetImage(HFcrFaceImage hFaceImage, KUInt32, HKImage hImage) 
   K_NOT_NULL(hFaceImage);
   K_NOT_NULL(hImage);
   const FcrPicture& picture = hFaceImage->picture;
-  K_VALID(FcrIsFaceImageTypeValid(hFaceImage->edition, picture.type), faceImageType);
-  K_VALID(FcrIsImageDataTypeValid(hFaceImage->edition.version, picture.dataType), imageDataType);
+  K_VALID_AS(FcrIsFaceImageTypeValid(hFaceImage->edition, picture.type), u"faceImageType");
+  K_VALID_AS(FcrIsImageDataTypeValid(hFaceImage->edition.version, picture.dataType), u"imageDataType");
   KRef<KImage> upright, storable;
   KRef<KBuffer> data;
   K_TRY(BdifImageGetUpright(hImage, upright.Out()));

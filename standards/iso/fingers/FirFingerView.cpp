@@ -299,7 +299,7 @@ KResult FirFingerViewCheck(const FirFingerView& view, const FIRecord& record) {
   const FirImageCompressionAlgorithm imageCompressionAlgorithm = settings.compression;
   K_TRY(CheckSegmentation(view));
   K_TRY(FirCheckResolutions(settings));
-  K_VALID(FirIsPixelDepthValid(view.image.pixelDepth), pFingerView->pixelDepth);
+  K_VALID_AS(FirIsPixelDepthValid(view.image.pixelDepth), u"pFingerView->pixelDepth");
   K_VALID(FirIsCompressionValid(view.edition.version, imageCompressionAlgorithm), imageCompressionAlgorithm);
   return FirCheckDepthCompatible(settings);
 }

@@ -247,26 +247,27 @@ KResult Body20Bytes(BdifWriter& io, const IIRecord& record) {
 KResult CheckImage(const IirIrisImage& image) {
   if (!image.imageData) return KErrorReportW(keIndexOutOfRange, u"IirIrisimage desn't have image data");
   if (image.edition.version == iir10) {
-    K_ARGUMENT(IirIsQualityValid(image.edition.standard, image.quality), quality, keArgumentOutOfRange,
-               "is out of range");
+    K_ARGUMENT_AS(IirIsQualityValid(image.edition.standard, image.quality), u"quality", keArgumentOutOfRange,
+                  "is out of range");
     return 0;
   }
-  K_ARGUMENT(IirIsImageTypeValid(image.picture.type), imageType, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT_AS(IirIsImageTypeValid(image.picture.type), u"imageType", keArgumentOutOfRange,
+                "is out of range");
   if (IirImageFormats(iir20).Has(image.picture.format)) return 0;
   return KErrorReportW(keArgumentFormat, u"Image format is incompatible with new iris image standard.");
 }
 
 KResult Check10(const IIRecord& record) {
-  K_ARGUMENT(IirImageFormats(iir10).Has(record.imageFormat), imageFormat, keArgumentOutOfRange,
-             "is out of range");
+  K_ARGUMENT_AS(IirImageFormats(iir10).Has(record.imageFormat), u"imageFormat", keArgumentOutOfRange,
+                "is out of range");
   if (IirIsRaw(record.imageFormat)) {
-    K_ARGUMENT(record.rawImageWidth != 0, rawImageWidth, keArgumentOutOfRange, "is zero");
-    K_ARGUMENT(record.rawImageHeight != 0, rawImageHeight, keArgumentOutOfRange, "is zero");
-    K_ARGUMENT(record.intensityDepth != 0, intensityDepth, keArgumentOutOfRange, "is zero");
+    K_ARGUMENT_AS(record.rawImageWidth != 0, u"rawImageWidth", keArgumentOutOfRange, "is zero");
+    K_ARGUMENT_AS(record.rawImageHeight != 0, u"rawImageHeight", keArgumentOutOfRange, "is zero");
+    K_ARGUMENT_AS(record.intensityDepth != 0, u"intensityDepth", keArgumentOutOfRange, "is zero");
     if (!IirIsRawDepth(record.intensityDepth))
       return KErrorReportW(keNotSupported, u"intensityDepth other than 8 or 16 is not supported");
   }
-  K_ARGUMENT(record.intensityDepth >= 8, intensityDepth, keArgumentOutOfRange, "is less than 8");
+  K_ARGUMENT_AS(record.intensityDepth >= 8, u"intensityDepth", keArgumentOutOfRange, "is less than 8");
   if (record.views.count == 0)
     return KErrorReportW(keInvalidOperation, u"IIRecord must have at least one iris");
   if (record.groups.count > 1 && HasUnknownEye(record))

@@ -188,10 +188,10 @@ KResult CheckRecord(const BdifWriter& io, const FMRecord& record, KUInt8) {
                ? KResult(0)
                : KErrorReportW(keArgumentOutOfRange, u"FMRecord must have at least one FmrFingerView");
   const KInt32 minResolution = FmrMinResolution(record.edition.standard);
-  K_ARGUMENT(record.resolutionX >= minResolution, pRecord->resolutionX, keArgumentOutOfRange,
-             "is out of range");
-  K_ARGUMENT(record.resolutionY >= minResolution, pRecord->resolutionY, keArgumentOutOfRange,
-             "is out of range");
+  K_ARGUMENT_AS(record.resolutionX >= minResolution, u"pRecord->resolutionX", keArgumentOutOfRange,
+                "is out of range");
+  K_ARGUMENT_AS(record.resolutionY >= minResolution, u"pRecord->resolutionY", keArgumentOutOfRange,
+                "is out of range");
   return 0;
 }
 

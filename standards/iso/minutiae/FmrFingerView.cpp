@@ -192,17 +192,17 @@ KResult FmrFingerViewGetHolder(const FmrFingerView& view, const FMRecord* hRecor
 static KResult CheckValues(const FmrFingerView& view) {
   const KInt32 minResolution = FmrMinResolution(view.edition.standard),
                maxSize = FmrMaxSize(view.edition.standard);
-  K_ARGUMENT(view.horzImageResolution >= minResolution, pFingerView->horzImageResolution,
-             keArgumentOutOfRange, "is out of range");
-  K_ARGUMENT(view.vertImageResolution >= minResolution, pFingerView->vertImageResolution,
-             keArgumentOutOfRange, "is out of range");
-  K_ARGUMENT(view.sizeX >= 1 && view.sizeX <= maxSize, pFingerView->sizeX, keArgumentOutOfRange,
-             "is out of range");
-  K_ARGUMENT(view.sizeY >= 1 && view.sizeY <= maxSize, pFingerView->sizeY, keArgumentOutOfRange,
-             "is out of range");
+  K_ARGUMENT_AS(view.horzImageResolution >= minResolution, u"pFingerView->horzImageResolution",
+                keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT_AS(view.vertImageResolution >= minResolution, u"pFingerView->vertImageResolution",
+                keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT_AS(view.sizeX >= 1 && view.sizeX <= maxSize, u"pFingerView->sizeX", keArgumentOutOfRange,
+                "is out of range");
+  K_ARGUMENT_AS(view.sizeY >= 1 && view.sizeY <= maxSize, u"pFingerView->sizeY", keArgumentOutOfRange,
+                "is out of range");
   if (view.edition.version != fmr30) return 0;
-  K_ARGUMENT(view.captureDeviceTypeId == 0 || view.captureDeviceVendorId != 0,
-             pFingerView->captureDeviceTypeId, keArgumentOutOfRange, "is out of range");
+  K_ARGUMENT_AS(view.captureDeviceTypeId == 0 || view.captureDeviceVendorId != 0,
+                u"pFingerView->captureDeviceTypeId", keArgumentOutOfRange, "is out of range");
   if (view.minutiae.count == 0)
     return KErrorReportW(keArgumentOutOfRange, u"FmrFingerView must have at least one minutiae");
   return 0;
@@ -213,15 +213,15 @@ KResult FmrFingerViewCheck(const FmrFingerView& view, KUInt32 flags) {
   Bounds bounds{view};
   K_TRY(bounds.Find());
   for (const FmrMinutia& minutia : view.minutiae) {
-    K_VALID(bounds.Allow(minutia), pMinutia);
+    K_VALID_AS(bounds.Allow(minutia), u"pMinutia");
   }
   if (view.edition.version == fmr30) K_TRY(view.minutiae.CheckUnique());
   if (flags & FMRFV_SKIP_CORES_AND_DELTAS) return 0;
   for (const FmrCore& core : view.cores) {
-    K_VALID(bounds.Allow(core), pCore);
+    K_VALID_AS(bounds.Allow(core), u"pCore");
   }
   for (const FmrDelta& delta : view.deltas) {
-    K_VALID(bounds.Allow(delta), pDelta);
+    K_VALID_AS(bounds.Allow(delta), u"pDelta");
   }
   return 0;
 }
