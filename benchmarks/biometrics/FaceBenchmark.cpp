@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "biometrics/fingers/identification/KMCore.h"
+#include "biometrics/identification/KMCore.h"
 #include "biometrics/model/KLRecordStorage.h"
 #include "core/base/KRandom.h"
 

@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "biometrics/fingers/identification/KMCore.h"
+#include "biometrics/identification/KMCore.h"
 #include "biometrics/irises/extraction/KEIrisExtraction.h"
 #include "biometrics/irises/matching/KemMatching.h"
 #include "biometrics/irises/segmentation/KEIrisActiveContours.h"

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cmath>
 
-#include "biometrics/fingers/identification/KMScores.h"
+#include "biometrics/model/KMScores.h"
 #include "core/base/KVectorised.h"
 #include "core/object/KError.h"
 

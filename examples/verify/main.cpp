@@ -8,7 +8,7 @@
 #include <cstdio>
 
 #include "biometrics/fingers/extraction/KFExtractor.h"
-#include "biometrics/fingers/matching/KMatcher.h"
+#include "biometrics/identification/KMatcher.h"
 #include "core/object/KError.h"
 #include "core/services/streams/KFileStream.h"
 #include "core/services/streams/KObjectSaving.h"
@@ -97,7 +97,8 @@ KResult Read(const char* fileName, std::vector<Print>* pPrints) {
   KSingle refused;
   K_TRY(KPrintImageRead(fileName, print.image.Out(), &refused));
   if (refused > 0)
-    std::printf("%s: says %.0f pixels per inch, which no fingerprint has: taken for 500\n", fileName, refused);
+    std::printf("%s: says %.0f pixels per inch, which no fingerprint has: taken for 500\n", fileName,
+                refused);
   pPrints->push_back(print);
   return 0;
 }

@@ -1,7 +1,7 @@
 #include "biometrics/faces/enrolment/KLGeneralization.h"
 
 #include "biometrics/faces/enrolment/KleLinkage.h"
-#include "biometrics/fingers/identification/KLMatching.h"
+#include "biometrics/faces/matching/KLMatching.h"
 #include "core/object/KError.h"
 
 namespace {

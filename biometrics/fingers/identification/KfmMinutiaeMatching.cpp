@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "biometrics/fingers/identification/KMScores.h"
 #include "biometrics/fingers/identification/KfmPairChecks.h"
+#include "biometrics/model/KMScores.h"
 
 namespace {
 

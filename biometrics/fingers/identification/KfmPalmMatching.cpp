@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "biometrics/fingers/identification/KMScores.h"
+#include "biometrics/model/KMScores.h"
 #include "core/base/KVectorised.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "biometrics/fingers/identification/KMScores.h"
+#include "biometrics/model/KMScores.h"
 
 namespace {
 

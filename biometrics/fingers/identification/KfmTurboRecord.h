@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "biometrics/fingers/identification/KMatchingParams.h"
+#include "biometrics/fingers/identification/KFMatchingParams.h"
 #include "biometrics/model/KFRecord.h"
 
 inline constexpr KInt32 kfmMaxMinutiaCount = 255;  // of a sub-record

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "biometrics/fingers/identification/KMScores.h"
 #include "biometrics/irises/matching/KemBitCounts.h"
 #include "biometrics/irises/matching/KemPath.h"
+#include "biometrics/model/KMScores.h"
 #include "core/object/KError.h"
 
 namespace {

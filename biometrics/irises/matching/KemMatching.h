@@ -8,8 +8,8 @@
 
 #pragma once
 
-#include "biometrics/fingers/identification/KMatchingParams.h"
 #include "biometrics/fingers/identification/KfmTurboData.h"
+#include "biometrics/irises/matching/KEMatchingParams.h"
 #include "biometrics/model/KERecord.h"
 
 struct KemMatcherData {  // a record in all its turns; read only once it is prepared

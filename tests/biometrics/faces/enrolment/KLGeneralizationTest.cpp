@@ -1,6 +1,6 @@
 #include "biometrics/faces/enrolment/KLGeneralization.h"
 
-#include "biometrics/fingers/identification/KLMatching.h"
+#include "biometrics/faces/matching/KLMatching.h"
 #include "tests/biometrics/model/FaceRecords.h"
 
 namespace {

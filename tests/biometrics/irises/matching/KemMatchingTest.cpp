@@ -2,9 +2,9 @@
 
 #include <bit>
 
-#include "biometrics/fingers/identification/KMScores.h"
 #include "biometrics/irises/matching/KemBitCounts.h"
 #include "biometrics/irises/matching/KemPath.h"
+#include "biometrics/model/KMScores.h"
 #include "tests/biometrics/irises/Eyes.h"
 #include "tests/biometrics/model/IrisRecords.h"
 
