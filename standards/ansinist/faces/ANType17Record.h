@@ -28,6 +28,7 @@ struct ANType17Record final : ANImageAsciiBinaryRecord {
   KResult CheckData(const ANCheck& check) override;
   KResult CanChangeVersion(KVersion newVersion) override;
   KResult ChangeVersion(KVersion oldVersion) override;
+  bool HasImage() const override { return version <= an40 || HasData(); }
 };
 using HANType17Record = ANType17Record*;
 K_DECLARE_TYPE(ANType17Record);

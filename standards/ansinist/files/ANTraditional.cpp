@@ -318,7 +318,7 @@ KResult TransactionReader::ReadRecord(const ANContentEntry& entry, bool* pIsStop
 
 KResult TransactionReader::Read() {
   bool isStopped;
-  K_TRY(ReadRecord({1, -1}, &isStopped));
+  K_TRY(ReadRecord({anFirstType, -1}, &isStopped));
   const HANRecord hType1Record = hTemplate->records[0];
   KListOf<ANContentEntry> entries;
   if (!isStopped) K_TRY(ANContentRead(hType1Record, flags, &entries));

@@ -111,7 +111,7 @@ template <class T>
 static bool IsInside(const T& point, const ANContext& context) {
   const ANRecord& record = context.record;
   const bool isInImage =
-      context.isBeingRead || record.flags & FMRFV_SKIP_AREA_CHECK ||
+      context.isBeingRead || record.flags & AN_SKIP_AREA_CHECK ||
       (KInt64(point.x) < NumberIn(record, widthField) && KInt64(point.y) < NumberIn(record, heightField));
   return isInImage && (context.version >= an51 || (point.x > 0 && point.y > 0));
 }

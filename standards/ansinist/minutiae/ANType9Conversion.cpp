@@ -190,14 +190,13 @@ KResult FindImage(HANType9Record hRecord, bool isPalm, Image* pImage) {
   K_TRY(ANRecordGetIdc(hRecord, &idc));
   for (KInt32 i = 0; transaction && i < transaction->records.count; i++) {
     const HANRecord hOther = transaction->records[i];
-    const KInt32 type = hOther->recordType->number;
+    const ANPicture picture = hOther->recordType->picture;
     KInt32 otherIdc;
     K_TRY(ANRecordGetIdc(hOther, &otherIdc));
     if (otherIdc != idc || hOther->validationLevel != ANValidationLevel::Standard) continue;
-    if (type >= 3 && type <= 6 && !isPalm)
-      return ReadImage(static_cast<HANFImageBinaryRecord>(hOther), pImage);
-    if (type == 13 || type == (isPalm ? 15 : 14))
-      return ReadImage(static_cast<HANImageAsciiBinaryRecord>(hOther), pImage);
+    if (picture != ANPicture::Latent && picture != (isPalm ? ANPicture::Palm : ANPicture::Finger)) continue;
+    return hOther->IsBinary() ? ReadImage(static_cast<HANFImageBinaryRecord>(hOther), pImage)
+                              : ReadImage(static_cast<HANImageAsciiBinaryRecord>(hOther), pImage);
   }
   return 0;
 }
@@ -369,9 +368,9 @@ KResult ANType9RecordFromKFRecord(KVersion version, KInt32 idc, KBoolean standar
   const bool isPalm = hNFRecord->IsPalm(), hasFeaturesOutside = hNFRecord->flags & KFR_UNBOUNDED_COORDINATES;
   KRef<ANType9Record> record;
   K_TRY(KFRecordUpdate(hNFRecord));
-  K_TRY(ANType9RecordCreate(version, idc,
-                            BdifFPImpressionType(KnownImpression(hNFRecord->impressionType, isPalm, version)),
-                            false, flags | (hasFeaturesOutside ? FMRFV_SKIP_AREA_CHECK : 0), record.Out()));
+  K_TRY(ANType9RecordCreate(
+      version, idc, BdifFPImpressionType(KnownImpression(hNFRecord->impressionType, isPalm, version)), false,
+      flags | (hasFeaturesOutside ? KUInt32(AN_SKIP_AREA_CHECK) : 0), record.Out()));
   K_TRY(ANType9RecordSetMinutiaeFormat(record, standardFormat));
   if (version >= an50 && !standardFormat) {
     KRef<FMRecord> features;

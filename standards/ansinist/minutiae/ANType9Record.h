@@ -11,10 +11,6 @@
 #include "standards/ansinist/records/ANAsciiRecord.h"
 #include "standards/ansinist/records/ANValues.h"
 
-enum : KUInt32 {
-  AN_TYPE_9_RECORD_EXTENDED_MINUTIAE = 0x00400000,  // any number of minutiae, and of neighbours of each
-};
-
 K_ENUM(ANFPMinutiaeMethod, "ANFPMM", Unspecified = 0, Automatic = 1, NotEdited = 2, Edited = 3, Manual = 4);
 
 struct ANFCore {

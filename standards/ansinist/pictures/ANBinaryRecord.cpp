@@ -159,7 +159,7 @@ KResult ANBinaryRecord::GetWithFields(HANRecord* phRecord) {
 
 KResult ANBinaryRecord::CheckConsistency(const ANCheck& check) {
   const bool isEmpty = !data && head.count == Layout().size;
-  if (isEmpty && version >= an50 && recordType->number != 7)
+  if (isEmpty && version >= an50 && !recordType->CanLackData(version))
     return check.Report(anDataField, -1,
                         Find(anDataField)
                             ? u"Mandatory DAT value not found in binary record in the ANSI/NIST template"

@@ -84,6 +84,8 @@ constexpr ANFieldTable anGrayscaleImageFields{grayscaleFields}, anBinaryImageFie
 K_OBJECT_TYPE(ANFImageBinaryRecord, ANImageBinaryRecord, .constructors = constructors,
               .properties = properties, .collections = collections)
 
+bool ANFImageBinaryRecord::IsGrayscale() const { return recordType->table == &anGrayscaleImageFields; }
+
 // ---- The head ----
 
 const ANHeadLayout& ANFImageBinaryRecord::Layout() const {
@@ -211,7 +213,7 @@ KResult ANFImageBinaryRecord::CheckResolutions(const ANCheck& check) {
   if (const KWChar* const fault = FaultOfResolution(*this, resolution))
     K_TRY(report(-1, bctConsistency, fault));
   const Range& scanned = version == an40 ? high40 : version == an50 ? high50 : allHigh;
-  if (recordType->number == 4 && !scanned.Holds(nsr))
+  if (IsGrayscale() && !IsLowResolution() && !scanned.Holds(nsr))
     K_TRY(report(nsrField, bctValue,
                  u"Specified hImage scanning resolution out of permitted high-resolution image transmittion "
                  u"range for a fingerprint image binary record"));

@@ -9,8 +9,8 @@
 struct ANFImageBinaryRecord : ANImageBinaryRecord {
   enum : KInt32 { impField = 3, fgpField = 4, compressionField = 8 };
 
-  bool IsLowResolution() const { return recordType->number % 2; }  // half of the usual one
-  bool IsGrayscale() const { return recordType->number <= 4; }
+  bool IsLowResolution() const { return recordType->isLowResolution; }
+  bool IsGrayscale() const;
   std::span<const KUInt8> Positions() const;
   KResult ReplacePositions(KInt32 index, KInt32 oldCount, std::span<const KUInt8> values);
 

@@ -19,10 +19,10 @@ bool Exists(KVersion since, KVersion version) { return since != none && version 
 KVersion SinceOfImpression(const BdifFPImpressionType& value, const ANContext& context) {
   const KInt32 impression = KInt32(value);
   const bool isNew = context.version > an40;
-  switch (context.Type()) {
-    case 14:
+  switch (context.Picture()) {
+    case ANPicture::Finger:
       return ANFBinaryImpressionTypeGetMinimalVersion(impression, context.version);
-    case 15:
+    case ANPicture::Palm:
       return isNew ? ANFExemplarPalmImpressionTypeGetMinimalVersion(impression)
                    : ANFPalmImpressionTypeGetMinimalVersion(impression);
     default:
@@ -38,9 +38,9 @@ bool IsImpression(BdifFPImpressionType value, const ANContext& context) {
 
 KVersion SinceOfPosition(const Position& value, const ANContext& context) {
   const KInt32 position = KInt32(value);
-  return context.Type() == 14   ? ANFFingerPositionGetMinimalVersion(position)
-         : context.Type() == 15 ? ANFPalmPositionGetMinimalVersion(position)
-                                : ANFPositionGetMinimalVersion(position);
+  return context.Picture() == ANPicture::Finger ? ANFFingerPositionGetMinimalVersion(position)
+         : context.Picture() == ANPicture::Palm ? ANFPalmPositionGetMinimalVersion(position)
+                                                : ANFPositionGetMinimalVersion(position);
 }
 bool IsPosition(Position value, const ANContext& context) {
   return Exists(SinceOfPosition(value, context), context.version);
@@ -64,7 +64,7 @@ constexpr KNamedValue portions[] = {{u"NA", 0},  {u"EJI", 1}, {u"TIP", 2}, {u"TP
 bool IsFingerView(ANFMajorCase value) { return value >= FV1 && value <= FV4; }
 bool IsView(ANFMajorCase value, const ANContext& context) {
   return value == Tip || IsFingerView(value) || (value == NA && context.version >= an50) ||
-         (value == Tpp && context.Type() == 14 && context.version > an50);
+         (value == Tpp && context.Picture() == ANPicture::Finger && context.version > an50);
 }
 bool IsSegment(ANFMajorCase value) { return value == NA || value == Prx || value == Dst || value == Med; }
 bool IsCoordinate(KInt32 value, KVersion version) {
@@ -92,13 +92,13 @@ constexpr ANItem printPositionItems[] = {
 
 constexpr KNamedValue amputationTypes[] = {{u"XX", 0}, {u"UP", 1}, {u"SR", 2}};
 bool IsAmputated(Position value, const ANContext& context) {
-  return context.Type() == 14
+  return context.Picture() == ANPicture::Finger
              ? ANFIsSingleFinger(value, context.version)
              : KInt32(value) != 20 && ANFPalmPositionIsValidInVersion(KInt32(value), context.version);
 }
 bool IsAmputationType(ANFAmputationType value, const ANContext& context) {
-  return KEnumIsValid(value) &&
-         (value != ANFAmputationType::Scar || (context.version >= an52 && context.Type() != 15));
+  return KEnumIsValid(value) && (value != ANFAmputationType::Scar ||
+                                 (context.version >= an52 && context.Picture() != ANPicture::Palm));
 }
 constexpr ANItem amputationItems[] = {
     ANItemOf<ANNumber, &ANFAmputation::position, IsAmputated>(u"invalid position format in a",
@@ -107,7 +107,7 @@ constexpr ANItem amputationItems[] = {
 };
 
 bool IsSegmentPosition(Position value, const ANContext& context) {
-  if (context.Type() == 14) return ANFIsSingleFinger(value, context.version);
+  if (context.Picture() == ANPicture::Finger) return ANFIsSingleFinger(value, context.version);
   const KInt32 position = KInt32(value);
   return position == 22 || (position >= 24 && position <= 36) || position == 81 || position == 82 ||
          position == 85 || position == 86;
@@ -126,14 +126,15 @@ constexpr ANItem segmentItems[] = {
 
 bool IsMeasured(Position value, const ANContext& context) {
   const KInt32 position = KInt32(value);
-  return context.Type() == 14   ? ANFIsSingleFinger(value, context.version)
-         : context.Type() == 15 ? ANFPalmPositionIsValidInVersion(position, context.version)
-                                : ANFPositionIsValidInVersion(position, context.version);
+  return context.Picture() == ANPicture::Finger ? ANFIsSingleFinger(value, context.version)
+         : context.Picture() == ANPicture::Palm ? ANFPalmPositionIsValidInVersion(position, context.version)
+                                                : ANFPositionIsValidInVersion(position, context.version);
 }
 bool IsTechnology(ANFRCaptureTechnology value, const ANContext& context) {
   const bool isLatent = value >= ANFRCaptureTechnology::LatentImpression;
   return KEnumIsValid(value) && value != ANFRCaptureTechnology::Unspecified &&
-         (context.Type() == 13 ? isLatent || value == ANFRCaptureTechnology::Unknown : !isLatent);
+         (context.Picture() == ANPicture::Latent ? isLatent || value == ANFRCaptureTechnology::Unknown
+                                                 : !isLatent);
 }
 constexpr ANItem technologyItems[] = {
     ANOnlyItemOf<ANNumber, ANFRCaptureTechnology, IsTechnology>(u"an invalid format", u"an invalid value")};
@@ -188,7 +189,8 @@ constexpr ANItem anDescriptorItems[] = {
              }>(u"invalid position format in a", u"invalid position value in a"),
     ANItemOf<ANCode<portions>, &ANFPositionDescriptor::portion,
              [](ANFMajorCase value, const ANContext& context) {
-               return value >= EJI && (value <= Med || (context.Type() == 14 && context.version >= an51));
+               return value >= EJI &&
+                      (value <= Med || (context.Picture() == ANPicture::Finger && context.version >= an51));
              }>(u"invalid portion value in a"),
 };
 constexpr ANItem anFPQualityItems[] = {
@@ -253,9 +255,9 @@ constexpr ANLayout anAmputations{
     .errorCode = keArgumentFormat,
     .notValidInVersion = NOT_VALID(u"Amputated or bandaged (AMP) subfield's value is invalid"),
     .limit =
-        [](const ANContext& context) { return context.version < an50 ? 4
-                                              : context.Type() == 14 ? 5
-                                                                     : 9; },
+        [](const ANContext& context) {
+          return context.version < an50 ? 4 : context.Picture() == ANPicture::Finger ? 5 : 9;
+        },
     .tooMany = u"AMP field has more than maximal defined number of subfields in " RECORD,
     .full = u"Type-14 record already contains maximal allowed number of amputations",
     .notAvailable = u"AMP field is not available in the in fingerprint/palmprint ASCII-binary record",
@@ -269,7 +271,7 @@ constexpr ANLayout anSegments{
     .notValidInVersion = NOT_VALID(u"Finger segment position (SEG) subfield's value is invalid"),
     .limit =
         [](const ANContext& context) {
-          return context.version < an50 ? K_INT_MAX : context.Type() == 14 ? 5 : 17;
+          return context.version < an50 ? K_INT_MAX : context.Picture() == ANPicture::Finger ? 5 : 17;
         },
     .tooMany =
         u"Finger segment position(s) (SEG) field has more than maximal defined number of subfields "
@@ -286,7 +288,7 @@ constexpr ANLayout anFPQualityMetrics{
     .faultLevel = bctConsistency,
     .limit =
         [](const ANContext& context) {
-          if (context.Type() != 14) return context.version < an50 ? 4 : 9;
+          if (context.Picture() != ANPicture::Finger) return context.version < an50 ? 4 : 9;
           return context.version < an50 ? K_INT_MAX : context.version >= an52 ? 45 : 5;
         },
     .tooMany =
@@ -404,7 +406,7 @@ static KResult CheckPositions(const ANCheck& check, const ANFPImageAsciiBinaryRe
 KResult ANFPImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
   K_TRY(ANImageAsciiBinaryRecord::CheckConsistency(check));
   K_TRY(CheckPositions(check, *this));
-  if (version < an40 || recordType->number == 15) return 0;
+  if (version < an40 || recordType->picture == ANPicture::Palm) return 0;
   const auto report = [&check](KInt32 field, const KWChar* whenRead, const KWChar* whenAsked) {
     return check.isReading ? check.Report(field, -1, whenRead, bctConsistency)
                            : check.Report(field, -1, whenAsked, bctConsistency, keInvalidOperation);
@@ -422,7 +424,7 @@ KResult ANFPImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
 
 // A picture can be missing because it stands in a file of its own, or because there is nothing to show.
 KResult ANFPImageAsciiBinaryRecord::CheckData(const ANCheck& check) {
-  if (recordType->number == 13) return ANImageAsciiBinaryRecord::CheckData(check);
+  if (IsLatent()) return ANImageAsciiBinaryRecord::CheckData(check);
   const auto report = [&](KInt32 field, KInt32 level, const KWChar* message) {
     KRef<KString> text;
     K_TRY(KStringFormatW(text.Out(), u"{S} field must be set in Type-{I} record{S}", message,

@@ -64,8 +64,10 @@ struct ANFPImageAsciiBinaryRecord : ANImageAsciiBinaryRecord {
   KResult CheckConsistency(const ANCheck& check) override;
   KResult CheckData(const ANCheck& check) override;
   KInt32 ImageProfile() const override { return anFingerprintImage; }
+  bool HasImage() const override { return version <= an40 || IsLatent() || HasData() || Find(994); }
 
   BdifFPImpressionType ImpressionType() const;
+  bool IsLatent() const { return recordType->picture == ANPicture::Latent; }
   bool IsMajorCase() const;  // a whole finger from all sides
 };
 using HANFPImageAsciiBinaryRecord = ANFPImageAsciiBinaryRecord*;

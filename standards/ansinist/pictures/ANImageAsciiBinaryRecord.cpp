@@ -39,8 +39,7 @@ static KResult SetDescription(HANImageAsciiBinaryRecord hRecord, const ANLayout&
                               const KWChar* isMandatory, KInt32 code = keArgumentOutOfRange) {
   ANValues values(hRecord, layout);
   K_TRY(values.Open());
-  const KInt32 type = hRecord->recordType->number;
-  const bool isOptional = hRecord->version > an40 && (type == 14 || type == 15 || type == 17 || type == 20);
+  const bool isOptional = hRecord->version > an40 && values.info && !values.info->isMandatory;
   return pValue || isOptional ? values.SetOnly(pValue) : KErrorReportW(code, isMandatory);
 }
 #define DESCRIPTION(Name, Type, layout, none, isMandatory)                                     \
@@ -106,9 +105,9 @@ KResult ANImageAsciiBinaryRecordGetColorSpace(HANImageAsciiBinaryRecord hRecord,
 KResult ANImageAsciiBinaryRecordSetColorSpace(HANImageAsciiBinaryRecord hRecord, ANImageColorSpace value) {
   ANValues values(hRecord, anColorSpace);
   K_TRY(values.Open());
-  const KInt32 type = hRecord->recordType->number;
   if (value == ColorSpace::Unspecified) {
-    if (type == 10 || (type == 17 && hRecord->version <= an40))
+    const ANPicture picture = hRecord->recordType->picture;
+    if (picture == ANPicture::Face || (picture == ANPicture::Eye && hRecord->version <= an40))
       return KErrorReportW(keArgument,
                            u"Color space (CSP) field is mandatory in image ASCII-binary record in the image "
                            u"ASCII-binary record");
@@ -129,19 +128,6 @@ KResult ANSetProfile(HANRecord hRecord, const ANLayout& layout, KInt32 value) {
 }
 
 // ---- What must hold between its fields ----
-
-bool ANImageAsciiBinaryRecord::HasImage() const {
-  if (version <= an40) return true;
-  switch (recordType->number) {
-    case 14:
-    case 15:
-      return HasData() || Find(994);
-    case 17:
-      return HasData();
-    default:
-      return true;
-  }
-}
 
 static KResult CheckPresence(const ANCheck& check, const ANImageAsciiBinaryRecord& record) {
   struct Description {
@@ -209,7 +195,7 @@ static KResult CheckScanScales(const ANCheck& check, const ANImageAsciiBinaryRec
 }
 
 static KResult CheckDataSize(const ANCheck& check, const ANImageAsciiBinaryRecord& record) {
-  if (record.recordType->number != 10 || !record.HasData()) return 0;
+  if (record.recordType->picture != ANPicture::Face || !record.HasData()) return 0;
   const KInt64 width = ANNumberOf(record, anHorzLineLength), height = ANNumberOf(record, anVertLineLength);
   return width < 0 || height < 0 || KInt64(record.data->size) <= width * height * 6 + 1
              ? KResult(0)
@@ -223,6 +209,7 @@ KResult ANImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
   K_TRY(CheckPresence(check, *this));
   K_TRY(CheckScanScales(check, *this));
   if (!HasImage()) return 0;
+  const ANFieldInfo* const colors = recordType->FindField(version, anColorSpace);
   Compression compression;
   ColorSpace colorSpace;
   KUInt8 depth;
@@ -231,7 +218,7 @@ KResult ANImageAsciiBinaryRecord::CheckConsistency(const ANCheck& check) {
   K_TRY(ANImageAsciiBinaryRecordGetBitsPerPixel(this, &depth));
   return ANImageCompressionIsCompatible(compression, depth, colorSpace)
              ? KResult(0)
-             : check.Report(recordType->number == 10 ? 12 : 13, -1,
+             : check.Report(colors ? colors->number : 13, -1,
                             u"CGA, BPX and CSP field values are incompatible in an image ASCII-binary record",
                             bctConsistency, keArgumentFormat);
 }
@@ -270,7 +257,7 @@ KResult Normalize(const ANImageAsciiBinaryRecord& record, HKImage hImage, KRef<K
   if (type == KPixelType::Undefined || record.version < an21) return 0;
   const bool isGray = type == KPixelType::Grayscale || record.IsFrictionRidge();
   const KInt32 bits =
-      record.recordType->number == 10 ? 8 : KSampleFormatGetBitsPerChannel(hImage->pixelFormat);
+      record.recordType->picture == ANPicture::Face ? 8 : KSampleFormatGetBitsPerChannel(hImage->pixelFormat);
   KPixelFormat wanted;
   K_TRY(KPixelFormatCreate(isGray ? KPixelType::Grayscale : KPixelType::Rgb, KExtraChannel::None,
                            isGray ? 1 : 3, KChannelFormat::UnsignedInteger, bits, 0, false, &wanted));
@@ -292,9 +279,9 @@ KResult DescribeScales(const ANImageAsciiBinaryRecord& record, HKImage hImage, B
   const KDouble most = ANMostScale(record.version);
   if (!(horz <= most && vert <= most)) return KErrorReportW(keOverflow);
   const ANFingerScales& scales = anFingerScales[KInt32(units)];
-  const KInt32 least = !record.IsFrictionRidge()          ? 0
-                       : record.flags & AN_LOW_RESOLUTION ? scales.low
-                                                          : scales.least;
+  const KInt32 least = !record.IsFrictionRidge()                           ? 0
+                       : record.flags & AN_LOW_FRICTION_RIDGE_PIXEL_SCALES ? scales.low
+                                                                           : scales.least;
   if (!(horz >= least && vert >= least))
     return KErrorReportW(keBadModuleFormat,
                          u"Specified hImage resolution is less than minimal acceptable value");

@@ -16,8 +16,8 @@ struct ANImageAsciiBinaryRecord : ANAsciiBinaryRecord {
   KResult SetCompression(KInt32 algorithm) override;
   virtual KInt32 ImageProfile() const { return anAnyImage; }
 
-  virtual bool HasImage() const;  // from 5.0, some types can do without
-  bool IsFrictionRidge() const { return recordType->number >= 13 && recordType->number <= 15; }
+  virtual bool HasImage() const { return true; }  // from 5.0, some types can do without
+  bool IsFrictionRidge() const { return recordType->ShowsRidges(); }
 };
 using HANImageAsciiBinaryRecord = ANImageAsciiBinaryRecord*;
 K_DECLARE_TYPE(ANImageAsciiBinaryRecord);

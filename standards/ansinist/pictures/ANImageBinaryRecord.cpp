@@ -12,10 +12,6 @@ static constexpr KMember properties[] = {
 };
 K_OBJECT_TYPE(ANImageBinaryRecord, ANBinaryRecord, .properties = properties)
 
-bool ANImageBinaryRecord::IsLineLength(KInt32 value) const {
-  return version <= an40 || value >= 10 || (value == 0 && recordType->number == 8);
-}
-
 KResult ANImageBinaryRecord::CheckConsistency(const ANCheck& check) {
   if (Value(isrField) > 1)
     K_TRY(check.Report(isrField, -1, u"ISR field has invalid value in a image binary record"));

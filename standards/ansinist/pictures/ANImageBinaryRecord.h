@@ -10,7 +10,7 @@ struct ANImageBinaryRecord : ANBinaryRecord {
 
   KInt32 HorzLineLength() const { return Value(hllField); }
   KInt32 VertLineLength() const { return Value(vllField); }
-  bool IsLineLength(KInt32 value) const;
+  virtual bool IsLineLength(KInt32 value) const { return version <= an40 || value >= 10; }
 
   KResult CheckConsistency(const ANCheck& check) override;
 

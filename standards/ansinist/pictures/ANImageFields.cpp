@@ -8,9 +8,8 @@
 using Text = KRef<KString>;
 using Compression = ANImageCompressionAlgorithm;
 using ColorSpace = ANImageColorSpace;
-static constexpr KVersion never{255, 0};
 
-static bool IsFrictionRidge(KInt32 type) { return type >= 13 && type <= 15; }
+static bool ShowsRidges(const ANContext& context) { return context.record.recordType->ShowsRidges(); }
 
 // The number that a field of the record has.
 KInt32 ANNumberOf(const ANRecord& record, const ANLayout& layout) {
@@ -38,14 +37,12 @@ static constexpr ANLayout NumberLayout(std::span<const ANItem> items, const KWCh
 
 // ---- SLC ----
 
-KInt32 LeastUnits(const ANContext& context) {
-  return IsFrictionRidge(context.Type()) && context.version < an50;
-}
+KInt32 LeastUnits(const ANContext& context) { return ShowsRidges(context) && context.version < an50; }
 bool ANIsScaleUnits(KInt32 value, const ANContext& context) {
   return value >= LeastUnits(context) && value <= 2;
 }
 static void MendUnits(KInt32& value, const ANContext& context) {
-  if (value == 0 && IsFrictionRidge(context.Type())) value = 2;
+  if (value == 0 && ShowsRidges(context)) value = 2;
 }
 static constexpr ANItem unitsItems[] = {ANOnlyItemOf<ANNumber, KInt32, ANIsScaleUnits>(badFormat, badValue)};
 
@@ -59,8 +56,8 @@ static const ANFingerScales& ScalesOf(const ANRecord& record) {
 
 static bool IsScale(KInt32 value, const ANContext& context) {
   const ANFingerScales& scales = ScalesOf(context.record);
-  const bool takesLow = context.record.flags & AN_LOW_RESOLUTION || context.isLenient;
-  const KInt32 leastStored = IsFrictionRidge(context.Type()) ? (takesLow ? scales.low : scales.least) : 0;
+  const bool takesLow = context.record.flags & AN_LOW_FRICTION_RIDGE_PIXEL_SCALES || context.isLenient;
+  const KInt32 leastStored = ShowsRidges(context) ? (takesLow ? scales.low : scales.least) : 0;
   const KInt32 leastSet = context.version < an50 ? 0 : 1;
   return value >= (context.isStored ? leastStored : leastSet) && value <= ANMostScale(context.version);
 }
@@ -76,7 +73,7 @@ static void LoosenScale(ANTexts& texts, const ANContext& context) {
 }
 static void MendScale(KInt32& value, const ANContext& context) {
   const ANFingerScales& scales = ScalesOf(context.record);
-  if (IsFrictionRidge(context.Type()) && value < scales.low) value = scales.usual;
+  if (ShowsRidges(context) && value < scales.low) value = scales.usual;
 }
 static constexpr ANItem scaleItems[] = {ANOnlyItemOf<ANNumber, KInt32, IsScale>(badFormat, badValue)};
 
@@ -87,11 +84,11 @@ static bool IsScanScale(KInt32 value, const ANContext& context) {
   KInt32 least = 0;
   if (!context.isStored)
     least = isNew;
-  else if (IsFrictionRidge(context.Type()))
-    least = context.record.flags & AN_LOW_RESOLUTION && units > 0 ? scales.low
-            : context.Type() == 13 && isNew                       ? scales.latent
-            : units > 0                                           ? scales.least
-                                                                  : isNew;
+  else if (ShowsRidges(context))
+    least = context.record.flags & AN_LOW_FRICTION_RIDGE_PIXEL_SCALES && units > 0 ? scales.low
+            : context.Picture() == ANPicture::Latent && isNew                      ? scales.latent
+            : units > 0                                                            ? scales.least
+                                                                                   : isNew;
   return value >= least && value <= ANMostScale(context.version);
 }
 static constexpr ANItem scanScaleItems[] = {ANOnlyItemOf<ANNumber, KInt32, IsScanScale>(badFormat, badValue)};
@@ -134,22 +131,24 @@ struct PackingText {
 }  // namespace
 
 KVersion ANFirstVersionOf(Compression algorithm, const ANContext& context, bool takesVendors) {
-  const KInt32 type = context.Type();
+  const ANPicture picture = context.Picture();
   switch (algorithm) {
     case Compression::None:
     case Compression::JPEG_B:
     case Compression::JPEG_L:
-      return type == 17 && context.version > an40 ? an40 : an21;
+      return picture == ANPicture::Eye && context.version > an40 ? an40 : an21;
     case Compression::WSQ_20:
-      return type >= 14 && type <= 16 ? an30 : type == 13 && context.version < an50 ? an30 : never;
+      return picture == ANPicture::Latent                         ? context.version < an50 ? an30 : anNever
+             : ShowsRidges(context) || picture == ANPicture::Test ? an30
+                                                                  : anNever;
     case Compression::JP2:
     case Compression::JP2_L:
     case Compression::PNG:
       return an40;
     case Compression::Vendor:
-      return takesVendors && type == 16 ? an50 : never;
+      return takesVendors && picture == ANPicture::Test ? an50 : anNever;
     default:
-      return never;
+      return anNever;
   }
 }
 static bool IsPacking(const ANPacking& value, const ANContext& context) {
@@ -158,7 +157,7 @@ static bool IsPacking(const ANPacking& value, const ANContext& context) {
 }
 static KVersion SinceOfPacking(const ANPacking& value, const ANContext& context) {
   const KVersion since = ANFirstVersionOf(value.algorithm, context, true);
-  return since == never ? an20 : since;
+  return since == anNever ? an20 : since;
 }
 static void LoosenPacking(ANTexts& texts, const ANContext&) {
   if (KStringViewW(texts[0]) == u"WSQ") (void)KStringCreate(u"WSQ20", texts[0].Out());
@@ -171,29 +170,30 @@ static constexpr ANItem packingItems[] = {ANOnlyItemOf<PackingText, ANPacking, I
 
 static constexpr KNamedValue colorSpaces[] = {{u"UNK", 255}, {u"GRAY", 1}, {u"RGB", 2},
                                               {u"SRGB", 3},  {u"YCC", 4},  {u"SYCC", 5}};
-static KVersion FirstVersionOf(ColorSpace value, KInt32 type) {
+static KVersion FirstVersionOf(ColorSpace value, const ANContext& context) {
+  const ANPicture picture = context.Picture();
   switch (value) {
     case ColorSpace::Unspecified:
-      return type == 16 ? an30 : type == 17 ? an50 : never;
+      return picture == ANPicture::Test ? an30 : picture == ANPicture::Eye ? an50 : anNever;
     case ColorSpace::Gray:
-      return type == 16 ? an40 : an21;
+      return picture == ANPicture::Test ? an40 : an21;
     case ColorSpace::RGB:
     case ColorSpace::YCC:
-      return IsFrictionRidge(type) ? never : type == 16 ? an40 : an21;
+      return ShowsRidges(context) ? anNever : picture == ANPicture::Test ? an40 : an21;
     case ColorSpace::sRGB:
     case ColorSpace::sYCC:
     case ColorSpace::Unknown:
-      return IsFrictionRidge(type) ? never : an40;
+      return ShowsRidges(context) ? anNever : an40;
     default:
-      return never;
+      return anNever;
   }
 }
 bool ANIsColorSpace(ColorSpace value, const ANContext& context) {
-  return context.version >= FirstVersionOf(value, context.Type());
+  return context.version >= FirstVersionOf(value, context);
 }
 static KVersion SinceOfColorSpace(const ColorSpace& value, const ANContext& context) {
-  const KVersion since = context.Type() == 16 ? an40 : FirstVersionOf(value, context.Type());
-  return since == never ? an20 : since;
+  const KVersion since = context.Picture() == ANPicture::Test ? an40 : FirstVersionOf(value, context);
+  return since == anNever ? an20 : since;
 }
 namespace {
 template <const auto& table>
@@ -205,7 +205,7 @@ static constexpr ANItem colorSpaceItems[] = {
     ANOnlyItemOf<FilledCode<colorSpaces>, ColorSpace, ANIsColorSpace>(badValue)};
 
 bool ANIsDepth(KUInt8 value, const ANContext& context) {
-  const bool isByteAtLeast = context.Type() == 13 || context.Type() == 17 || context.version >= an40;
+  const bool isByteAtLeast = context.Picture() == ANPicture::Latent || context.version >= an40;
   return value >= (isByteAtLeast ? 8 : 1) && value <= 99;
 }
 static constexpr ANItem depthItems[] = {ANOnlyItemOf<ANNumber, KUInt8, ANIsDepth>(badFormat, badValue)};

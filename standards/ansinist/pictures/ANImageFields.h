@@ -14,8 +14,6 @@ extern const ANLayout anHorzLineLength, anVertLineLength, anScaleUnits, anHorzPi
     anCompressionAlgorithm, anColorSpace, anBitsPerPixel, anScanHorzPixelScale, anScanVertPixelScale,
     anComment, anDeviceMonitoringMode;
 
-constexpr KUInt32 AN_LOW_RESOLUTION = 0x00200000;  // takes pictures of fingers from 250 pixels per inch
-
 struct ANPacking {  // the value of CGA
   ANImageCompressionAlgorithm algorithm = ANImageCompressionAlgorithm::Unspecified;
   KRef<KString> vendorName;

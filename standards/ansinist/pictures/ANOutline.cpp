@@ -9,7 +9,7 @@ constexpr KNamedValue occlusionTypes[] = {{u"L", 1}, {u"H", 2}, {u"S", 3}, {u"C"
 bool IsPolygon(ANBoundaryCode code) { return code == ANBoundaryCode::Polygon; }
 bool IsOpacity(ANOcclusionOpacity value) { return KEnumIsValid(value); }
 bool IsOcclusion(ANOcclusionType type, const ANContext& context) {  // faces have hats, eyes have lashes
-  const bool isFace = context.Type() == 10;
+  const bool isFace = context.Picture() == ANPicture::Face;
   return type == ANOcclusionType::Lashes         ? !isFace
          : type == ANOcclusionType::HeadCovering ? isFace
                                                  : KEnumIsValid(type);

@@ -21,6 +21,9 @@ struct ANType8Record final : ANImageBinaryRecord {
   KResult InsertVector(KInt32 index, const ANPenVector& vector);
   KResult RemoveVectors(KInt32 index, KInt32 count);
 
+  bool IsLineLength(KInt32 value) const override {  // strokes have none
+    return value == 0 || ANImageBinaryRecord::IsLineLength(value);
+  }
   KResult CanSetData() const override;
   KResult CheckConsistency(const ANCheck& check) override;
   KResult GetScanResolution(KUInt32* pValue) override;

@@ -73,7 +73,8 @@ KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTy
   K_NOT_NULL(pResult);
   const std::u16string_view id = KStringViewW(text);
   const auto isAllowed = [](KWChar c) { return c <= 126 && c != 2 && c != 3 && !ANIsSeparator(c); };
-  if (recordTypeNumber == 17 && version == an40)
+  constexpr KInt32 irisType = 17;
+  if (recordTypeNumber == irisType && version == an40)
     K_TRY(BdifIsDeviceUniqueIdentifierValid(text, false, pResult));
   else
     *pResult = id.size() >= 13 && id.size() <= 16 && (id[0] == u'M' || id[0] == u'P');
@@ -81,5 +82,6 @@ KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTy
   return 0;
 }
 bool ANIsDevice(const KRef<KString>& value, const ANContext& context) {
-  return ANHolds(ANRecordIsValidDeviceUniqueIdentifier, value, context.Type(), context.version);
+  return ANHolds(ANRecordIsValidDeviceUniqueIdentifier, value, context.record.recordType->number,
+                 context.version);
 }

@@ -10,22 +10,13 @@ namespace {
 constexpr KAChar switchBegin = 2, switchEnd = 3;
 constexpr KInt32 charsetField = 15, utf8Index = 3;
 
-struct TextFields {  // of the standard
-  KInt32 type, first, last;
-};
-constexpr KInt32 anyType = 0;
-constexpr TextFields textFields[] = {
-    {anyType, 4, 4},     {anyType, 20, 20}, {anyType, 902, 902}, {anyType, 904, 904}, {anyType, 993, 993},
-    {anyType, 998, 998}, {9, 127, 127},     {9, 176, 179},       {9, 317, 317},       {9, 324, 324},
-    {9, 350, 362},       {10, 23, 23},      {10, 38, 38},        {10, 42, 42},        {16, 3, 3},
-    {17, 19, 21},        {20, 14, 15},      {20, 994, 994},      {21, 15, 15},        {21, 994, 994},
-};
+constexpr KInt32 textFields[] = {4, 20, 902, 904, 993, 998};  // of the standard, in all types
 bool IsTextField(const ANRecord& record, KInt32 number) {
-  return record.recordType->IsUserDefinedField(record.version, number) ||
-         std::ranges::any_of(textFields, [&](const TextFields& fields) {
-           return (fields.type == anyType || fields.type == record.recordType->number) &&
-                  number >= fields.first && number <= fields.last;
-         });
+  const ANRecordType& type = *record.recordType;
+  const auto isWithin = [number](const KRange& range) { return number >= range.from && number <= range.to; };
+  return type.IsUserDefinedField(record.version, number) ||
+         std::ranges::find(textFields, number) != std::end(textFields) ||
+         std::ranges::any_of(type.textFields, isWithin);
 }
 
 bool IsBeyondAscii(KAChar c) { return KUInt8(c) >= 0x80; }
@@ -72,7 +63,7 @@ const Fault* FaultOfSwitches(std::string_view text, const ANRecord& record, cons
 
 KResult ANCheckCharacters(const ANCheck& check) {
   const ANRecord& record = *check.hRecord;
-  if (record.recordType->number == 1 || record.IsBinary()) return 0;
+  if (record.recordType->IsFirst() || record.IsBinary()) return 0;
   const bool isStandard = record.validationLevel == ANValidationLevel::Standard;
   const KRef<ANTemplate> transaction = record.Owner();
   const ANRecord* const hType1Record =

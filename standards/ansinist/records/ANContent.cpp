@@ -50,7 +50,7 @@ KResult Reading::ReadEntry(const ANTexts& items, ANContentEntry* pEntry, bool* p
 }
 
 KResult Reading::CheckFirst(const ANContentEntry& entry, ANSubField& subField, KInt32 count) const {
-  if (entry.type != 1)
+  if (entry.type != anFirstType)
     K_TRY(Report(u"First subfield of CNT field contains non-Type-1 record information in Type-1 record"));
   if (entry.idc == count) return 0;
   if (flags & AN_NON_STRICT_READ) {
@@ -64,7 +64,7 @@ KResult Reading::CheckFirst(const ANContentEntry& entry, ANSubField& subField, K
 KResult Reading::CheckNext(const ANContentEntry& entry, bool* pIsRead) const {
   KRef<ANRecordType> type;
   *pIsRead = false;
-  if (entry.type == 1)
+  if (entry.type == anFirstType)
     return Report(u"Subsequent subfield of CNT field contains Type-1 record information in Type-1 record");
   K_TRY(ANRecordTypeGetTypeByNumber(entry.type, type.Out()));
   if (type && hRecord->version < type->version && !(flags & AN_NON_STRICT_READ)) {

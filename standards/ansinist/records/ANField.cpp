@@ -131,14 +131,14 @@ KResult ANFieldCheckReadOnly(HANField hField) {
   if (hField->number == anLengthField)
     refusal = u"The LEN field of a record is read-only";
   else if (hField->number == anIdcField)
-    refusal = type.number == 1 ? u"The VER field of a Type-1 record is read-only"
-                               : u"The IDC field of a record is read-only";
+    refusal = type.IsFirst() ? u"The VER field of a Type-1 record is read-only"
+                             : u"The IDC field of a record is read-only";
   else if (hField->number == anDataField && type.dataType != ANRecordDataType::Ascii)
     refusal = u"The DATA field of a record is read-only";
   else if (record->validationLevel == ANValidationLevel::Standard &&
            type.IsStandardField(record->version, hField->number))
     refusal = u"The standard field is read-only";
-  else if (hField->number == anContentField && type.number == 1)
+  else if (hField->number == anContentField && type.IsFirst())
     refusal = u"The CNT field of a Type-1 record is read-only";
   return refusal ? KErrorReportW(keNotSupported, refusal) : KResult(0);
 }

@@ -29,7 +29,7 @@ struct ANContext {  // what a value is held against
   bool isLenient = false;
   bool isBeingRead = false;  // places beside the picture are told only when somebody asks for faults
 
-  KInt32 Type() const { return record.recordType->number; }
+  ANPicture Picture() const { return record.recordType->picture; }
 };
 
 // What a rule answers by its last argument.

@@ -12,30 +12,6 @@
 
 namespace {
 
-constexpr KUInt32 keptFlags = 0x006C0008;
-
-bool IsDeprecated(KInt32 typeNumber, KVersion version) {
-  return version >= an50 && (typeNumber == 3 || typeNumber == 5 || typeNumber == 6);
-}
-
-bool CanLackData(const ANRecord& record) {
-  switch (record.recordType->number) {
-    case 7:
-    case 14:
-    case 15:
-    case 17:
-    case 20:
-    case 21:
-      return record.version >= an50;
-    case 10:
-    case 13:
-    case 16:
-      return record.version >= an52;
-    default:
-      return false;
-  }
-}
-
 // Why a new field can't stand at the place, or NULL.
 const KWChar* OrderFaultOf(const ANRecord& record, KInt32 index, KInt32 number) {
   const KInt32 count = record.fields.count;
@@ -80,12 +56,12 @@ KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
                        ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
                        HANRecord* phRecord) {
   K_NOT_NULL(hRecordType);
-  const KInt32 type = hRecordType->number;
+  const bool isFirst = hRecordType->IsFirst();
   if (version < hRecordType->version)
     return KErrorReportW(keInvalidOperation,
                          u"Can not create record because it is not available in specified ANSI/NIST version");
   K_NOT_NULL(phRecord);
-  if (IsDeprecated(type, version))
+  if (version > hRecordType->until)
     return KErrorReportW(keNotSupported, u"The record is deprecated for this version");
   K_VALID(KEnumIsValid(validationLevel), validationLevel);
   if (validationLevel != ANValidationLevel::Minimal && !hRecordType->table)
@@ -97,17 +73,17 @@ KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
 
   KRef<ANRecord> created;
   K_TRY(KCreateAs(hRecordType->recordTypeOf, created.Out()));
-  created->flags |= flags & keptFlags;
-  if (type == 1 && flags & AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS) created->flags |= AN_TWO_DIGIT_FIELD_NUMBERS;
+  created->flags |= flags & anRecordFlags;
+  if (isFirst && flags & AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS) created->flags |= AN_TWO_DIGIT_FIELD_NUMBERS;
   created->recordType = hRecordType;
   created->version = version;
   created->validationLevel = validationLevel;
   created->updateCount = 1;
-  if (type == 1) K_ARGUMENT(idc == -1, idc, keArgumentOutOfRange, "is not minus one");
+  if (isFirst) K_ARGUMENT(idc == -1, idc, keArgumentOutOfRange, "is not minus one");
   K_ARGUMENT(idc == -1 || ANRecordIsValidIdc(*created, idc), idc, keArgumentOutOfRange, "is out of range");
 
   KRef<KString> second;
-  if (type == 1)
+  if (isFirst)
     K_TRY(ANVersionToString(version, second.Out()));
   else if (idc >= 0)
     K_TRY(ANRecordFormatIdc(created, idc, second.Out()));
@@ -182,7 +158,7 @@ KResult ANRecord::Grow(KInt64 growth) {
 
 void ANRecord::MarkChanged(KInt32 fieldNumber) {
   const bool isKeptUp =
-      fieldNumber == anLengthField || (recordType->number == 1 && fieldNumber == anContentField);
+      fieldNumber == anLengthField || (recordType->IsFirst() && fieldNumber == anContentField);
   if (!isValidated || isKeptUp || !recordType->IsStandardField(version, fieldNumber)) return;
   isValidated = false;
   if (const KRef<ANTemplate> transaction = Owner()) transaction->isValidated = false;
@@ -272,14 +248,14 @@ KResult ANRecordGetIdc(HANRecord hRecord, KInt32* pValue) {
   K_NOT_NULL(hRecord);
   K_NOT_NULL(pValue);
   *pValue = -1;
-  if (hRecord->recordType->number == 1) return 0;
+  if (hRecord->recordType->IsFirst()) return 0;
   if (KUInt8 idc; ANReadNumber(KStringViewA(hRecord->fields[1]->Items()[0]), &idc)) *pValue = idc;
   return 0;
 }
 KResult ANRecordSetIdc(HANRecord hRecord, KInt32 value) {
   KInt32 present;
   K_TRY(ANRecordGetIdc(hRecord, &present));
-  if (hRecord->recordType->number == 1)
+  if (hRecord->recordType->IsFirst())
     K_ARGUMENT(value == -1, value, keArgumentOutOfRange, "is not minus one");
   if (value == present) return 0;
   K_ARGUMENT(ANRecordIsValidIdc(*hRecord, value), value, keArgumentOutOfRange, "is out of range");
@@ -295,7 +271,7 @@ KResult ANRecordSetIdc(HANRecord hRecord, KInt32 value) {
 KResult ANRecordGetData(HANRecord hRecord, HKBuffer* phValue) { K_GET(hRecord, data, phValue); }
 KResult ANRecordSetData(HANRecord hRecord, HKBuffer hValue) {
   K_NOT_NULL(hRecord);
-  if (!CanLackData(*hRecord)) K_NOT_NULL(hValue);
+  if (!hRecord->recordType->CanLackData(hRecord->version)) K_NOT_NULL(hValue);
   if (hRecord->data == hValue) return 0;
   if (hRecord->recordType->dataType == ANRecordDataType::Ascii)
     return KErrorReportW(keNotSupported, u"Setting of data length in ASCII record is not supported");
@@ -526,7 +502,7 @@ KVersion ANRecord::GetMinimalVersion() const {
 KResult ANRecordCheckVersionChange(HANRecord hRecord, KVersion newVersion) {
   K_NOT_NULL(hRecord);
   const ANRecordType& type = *hRecord->recordType;
-  if (newVersion < type.version || IsDeprecated(type.number, newVersion))
+  if (!type.IsIn(newVersion))
     return KErrorReportW(keInvalidOperation,
                          u"Can not change version of the ANRecord because it is not available in the "
                          u"specified version");
@@ -540,7 +516,7 @@ KResult ANRecordChangeVersion(HANRecord hRecord, KVersion newVersion) {
   const bool isStandard = hRecord->validationLevel == ANValidationLevel::Standard;
   KResult result = isStandard ? hRecord->PrepareVersion(newVersion) : KResult(0);
   const KVersion oldVersion = std::exchange(hRecord->version, newVersion);
-  if (hRecord->recordType->number == 1) {
+  if (hRecord->recordType->IsFirst()) {
     KRef<KString> text;
     result = ANVersionToString(newVersion, text.Out());
     if (result >= 0) result = ANSubFieldSetItemCore(hRecord->fields[1]->subFields[0], 0, text);

@@ -12,13 +12,19 @@ K_ENUM(ANValidationLevel, "ANVL", Minimal = 0, Standard = 1);
 
 enum : KUInt32 {
   AN_NON_STRICT_READ = 0x00000001,     // mends what can be mended
+  AN_SKIP_AREA_CHECK = 0x00000008,     // features may lie outside the picture
   AN_MARK_NOT_VALIDATED = 0x00020000,  // a record that breaks rules is taken as not validated
   AN_TWO_DIGIT_IDC = 0x00040000,
   AN_TWO_DIGIT_FIELD_NUMBERS = 0x00080000,
-  AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS = 0x00100000,  // a Type-1 record keeps it as the one above
-  AN_DETECT_UTF8 = 0x00800000,                     // and tell it in the Type-1 record
-  AN_COLLECT_CONFORMANCE_RESULTS = 0x08000000,     // faults are kept with the record, and reading goes on
+  AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS = 0x00100000,   // a Type-1 record keeps it as the one above
+  AN_LOW_FRICTION_RIDGE_PIXEL_SCALES = 0x00200000,  // takes pictures of fingers from 250 pixels per inch
+  AN_TYPE_9_RECORD_EXTENDED_MINUTIAE = 0x00400000,  // any number of minutiae, and of neighbours of each
+  AN_DETECT_UTF8 = 0x00800000,                      // and tell it in the Type-1 record
+  AN_COLLECT_CONFORMANCE_RESULTS = 0x08000000,      // faults are kept with the record, and reading goes on
 };
+inline constexpr KUInt32 anRecordFlags =  // that a record keeps when it is made with them
+    AN_SKIP_AREA_CHECK | AN_TWO_DIGIT_IDC | AN_TWO_DIGIT_FIELD_NUMBERS | AN_LOW_FRICTION_RIDGE_PIXEL_SCALES |
+    AN_TYPE_9_RECORD_EXTENDED_MINUTIAE;
 
 struct ANCheck;
 struct ANTemplate;

@@ -45,7 +45,7 @@ K_OBJECT_TYPE(ANRecordType, KObject, .methods = methods, .properties = propertie
               .finalize = Finalize)
 
 KInt32 ANRecordTable::GetMaxFieldNumber(KVersion inVersion) const {
-  return number == 1 || number == 9 || (number == 2 && inVersion >= an40) ? anMaxNumber : 999;
+  return inVersion >= longNumbersSince ? anMaxNumber : 999;
 }
 bool ANRecordTable::IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) const {
   return std::ranges::any_of(userDefinedFields, [=](const ANFieldRange& range) {
@@ -80,7 +80,7 @@ bool ANRecordTable::IsStandardField(KVersion inVersion, KInt32 fieldNumber) cons
 }
 
 bool ANRecordTable::IsBinaryInVersion(KVersion inVersion) const {
-  return inVersion <= an40 ? number >= 3 && number <= 7 : number == 4 || number == 7;
+  return needsResolutions && inVersion <= until;
 }
 
 KResult ANRecordTypeGetTypeCount(KInt32* pValue) {

@@ -30,16 +30,33 @@ struct ANFieldTable {  // of a type, in ascending order; LEN, IDC or VER, and th
   std::span<const ANFieldInfo> common = {};  // behind them, in many types
 };
 
+inline constexpr KInt32 anFirstType = 1;  // heads each transaction, and has a version in place of an IDC
+enum class ANPicture : KUInt8 { None, Latent, Finger, Palm, Face, Eye, Test };
+struct ANXmlTable;
+
+// All that the code for records of any type asks about theirs. A new type is a new row of anRecordTables.
 struct ANRecordTable {
   KInt32 number = 0;
-  KVersion version;  // the first one that has the type
+  KVersion version, until = an52;  // the first and the last one that have the type
   const KWChar* name = u"";
-  const KAChar* xmlElement = nullptr;  // NULL: the type has no XML form
   ANRecordDataType dataType = ANRecordDataType::Binary;
-  KTypeOfProc recordTypeOf = nullptr;  // of the objects that are its records
-  std::span<const ANFieldRange> userDefinedFields = {};
+  KTypeOfProc recordTypeOf = nullptr;   // of the objects that are its records
   const ANFieldTable* table = nullptr;  // NULL: there are records of the type at level Minimal only
+  std::span<const ANFieldRange> userDefinedFields = {};
+  std::span<const KRange> textFields = {};  // that take more than ASCII, beside those that do so in all types
+  KVersion longNumbersSince = anNever;      // of fields: up to nine digits in place of three
+  KVersion canLackDataSince = anNever;
+  KInt32 mostRecords = K_INT_MAX;  // in a transaction, since 5.0
+  ANPicture picture = ANPicture::None;
+  bool isLowResolution = false;        // half of the usual one
+  bool needsResolutions = false;       // of the transaction, in its first record
+  const KAChar* xmlElement = nullptr;  // NULL, and no table: the type has no XML form
+  const ANXmlTable* xml = nullptr;
 
+  bool IsFirst() const { return number == anFirstType; }
+  bool IsIn(KVersion inVersion) const { return inVersion >= version && inVersion <= until; }
+  bool CanLackData(KVersion inVersion) const { return inVersion >= canLackDataSince; }
+  bool ShowsRidges() const { return picture >= ANPicture::Latent && picture <= ANPicture::Palm; }
   KInt32 GetMaxFieldNumber(KVersion inVersion) const;
   bool IsUserDefinedField(KVersion inVersion, KInt32 fieldNumber) const;
   bool IsStandardField(KVersion inVersion, KInt32 fieldNumber) const;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/base/KFormat.h"
+#include "core/object/KError.h"
 #include "core/services/lists/KCollection.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "standards/ansinist/records/ANCheck.h"
@@ -11,26 +13,27 @@
 
 namespace {
 
-constexpr KUInt32 keptFlags = 0x00FC0008;
+constexpr KUInt32 keptFlags = anRecordFlags | AN_TYPE_1_TWO_DIGIT_FIELD_NUMBERS | AN_DETECT_UTF8;
 
-// A file with too many signatures is read: the check of its records tells it.
+// A file with too many records of a type is read: the check of its records tells it.
 KResult CheckCounts(const ANTemplate& transaction, const ANRecord& added, bool isRead) {
   constexpr KInt32 maxCount = 1000;
   if (transaction.version >= an50 && transaction.records.count >= maxCount)
     return KErrorReportW(
         keNotSupported,
         u"ANTemplate already contains ANT_MAX_ANRECORD_COUNT records for version 5.0 or later");
-  if (!isRead && added.recordType->number == 8 && ANHasTooManySignatures(transaction, 1))
-    return KErrorReportW(keArgumentFormat,
-                         u"ANSI/NIST template already contains maximal allowed Type-8 records");
-  return 0;
+  if (isRead || !ANHasTooMany(transaction, *added.recordType, 1)) return 0;
+  KRef<KString> message;
+  K_TRY(KStringFormatW(message.Out(), u"ANSI/NIST template already contains maximal allowed Type-{I} records",
+                       added.recordType->number));
+  return KErrorReportN(keArgumentFormat, message);
 }
 
 KResult CheckOwner(HANTemplate hTemplate, const ANRecord& record) {
   if (record.owner.Get()) return KErrorReportW(keInvalidOperation, u"ANRecord already has an owner");
   if (record.version != hTemplate->version)
     return KErrorReportW(keInvalidOperation, u"Can not set owner for ANRecord with different version");
-  if ((record.recordType->number == 1) != (hTemplate->records.count == 0))
+  if (record.recordType->IsFirst() != (hTemplate->records.count == 0))
     return KErrorReportW(keInvalidOperation,
                          u"First record of the ANTemplate must be the only Type-1 record");
   return 0;

@@ -4,9 +4,12 @@
 #include <map>
 #include <vector>
 
+#include "core/base/KFormat.h"
 #include "standards/ansinist/records/ANCharacters.h"
 
 namespace {
+
+constexpr KInt32 textType = 2, faceType = 10, contextType = 21;
 
 struct Numbered {  // a record, and a number that stands in it
   HANRecord hRecord;
@@ -27,21 +30,25 @@ struct Rules {
   const ANTemplate& transaction;
   KUInt32 flags;
 
-  KResult Report(HANRecord hRecord, KInt32 fieldNumber, const KWChar* message,
-                 KInt32 level = bctValue) const {
+  KResult Report(HANRecord hRecord, KInt32 fieldNumber, const KText& message, KInt32 level = bctValue) const {
     return ANCheck{hRecord, flags}.Report(fieldNumber, -1, message, level, keArgumentFormat);
   }
 
-  KResult CheckSignatures() const {
-    return ANHasTooManySignatures(transaction)
-               ? Report(transaction.records[0], anContentField,
-                        u"ANSI/NIST template contains more than maximal allowed Type-8 records")
-               : KResult(0);
+  KResult CheckCounts() const {
+    for (const ANRecordTable& type : anRecordTables) {
+      if (!ANHasTooMany(transaction, type)) continue;
+      KRef<KString> message;
+      K_TRY(KStringFormatW(message.Out(),
+                           u"ANSI/NIST template contains more than maximal allowed Type-{I} records",
+                           type.number));
+      K_TRY(Report(transaction.records[0], anContentField, message));
+    }
+    return 0;
   }
 
   KResult CheckContexts() const {
     constexpr KInt32 acnField = 21;
-    const std::vector<Numbered> contexts = FindNumbers(transaction, 21, acnField);
+    const std::vector<Numbered> contexts = FindNumbers(transaction, contextType, acnField);
     std::map<KInt32, KInt32> counts;
     for (KSizeType i = 0; i < contexts.size(); i++) {
       const auto& [hRecord, number] = contexts[i];
@@ -61,7 +68,7 @@ struct Rules {
   // The number says which pictures show the same: it stands in two records at least.
   KResult CheckSameParts() const {
     constexpr KInt32 imageTypeField = 3, t10Field = 39;
-    const std::vector<Numbered> parts = FindNumbers(transaction, 10, t10Field);
+    const std::vector<Numbered> parts = FindNumbers(transaction, faceType, t10Field);
     if (parts.size() == 1)
       return Report(
           parts[0].hRecord, t10Field,
@@ -89,8 +96,8 @@ struct Rules {
 
   KResult CheckTexts() const {
     constexpr KInt32 t2cField = 992;
-    const std::vector<Numbered> texts = FindNumbers(transaction, 2, anIdcField);
-    for (const auto& [hRecord, number] : FindNumbers(transaction, 10, t2cField))
+    const std::vector<Numbered> texts = FindNumbers(transaction, textType, anIdcField);
+    for (const auto& [hRecord, number] : FindNumbers(transaction, faceType, t2cField))
       if (std::ranges::find(texts, number, &Numbered::number) == texts.end())
         K_TRY(Report(hRecord, t2cField,
                      u"Not all Type-2 Record cross reference (T2C) fields in Type-10 record has valid Type-2 "
@@ -112,15 +119,14 @@ KVersion SinceOf(const ANRecord& record, KInt32 fieldNumber) {
 
 }  // namespace
 
-bool ANHasTooManySignatures(const ANTemplate& transaction, KInt32 more) {
-  constexpr KInt32 maxCount = 2;
-  const auto isSignature = [](const auto& record) { return record->recordType->number == 8; };
+bool ANHasTooMany(const ANTemplate& transaction, const ANRecordTable& type, KInt32 more) {
+  const auto isOfType = [&](const auto& record) { return record->recordType->number == type.number; };
   return transaction.version >= an50 &&
-         std::ranges::count_if(transaction.records, isSignature) + more > maxCount;
+         std::ranges::count_if(transaction.records, isOfType) + more > type.mostRecords;
 }
 KResult ANTemplateCheckRecords(HANTemplate hTemplate, KUInt32 flags) {
   const Rules rules{*hTemplate, flags};
-  K_TRY(rules.CheckSignatures());
+  K_TRY(rules.CheckCounts());
   K_TRY(rules.CheckContexts());
   K_TRY(rules.CheckSameParts());
   return rules.CheckTexts();

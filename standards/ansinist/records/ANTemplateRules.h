@@ -4,7 +4,7 @@
 
 #include "standards/ansinist/records/ANTemplate.h"
 
-bool ANHasTooManySignatures(const ANTemplate& transaction, KInt32 more = 0);
+bool ANHasTooMany(const ANTemplate& transaction, const ANRecordTable& type, KInt32 more = 0);
 KResult ANTemplateCheckRecords(HANTemplate hTemplate, KUInt32 flags);  // by their fields
 
 KResult ANTemplateFinishReading(HANTemplate hTemplate, KUInt32 flags);  // in any encoding

@@ -122,7 +122,7 @@ KResult TransactionReader::Read(KXmlElement root) {
   const Fault versionFault = ReadVersion(element, &hTemplate->version);
   if (versionFault.message && !(flags & AN_COLLECT_CONFORMANCE_RESULTS))
     return KErrorReportW(versionFault.errorCode, versionFault.message);
-  K_TRY(ReadRecord(element, 1));
+  K_TRY(ReadRecord(element, anFirstType));
   if (versionFault.message) K_TRY(Report(versionFault, anIdcField, element));
   K_TRY(ReadNamespaces(root));
   K_TRY(ANContentRead(hTemplate->records[0], flags, &entries));

@@ -90,6 +90,13 @@ struct ANXmlRow {
 };
 const ANXmlRow* ANXmlRows::end() const { return first + count; }
 
+struct ANXmlTable {  // of a record type
+  ANXmlRows rows;
+  KInt32 errorCode = keFormat;  // of what is wrong with a document
+  const KWChar* unknownField = u"Not supported field to serialize in ascii-binary record";
+  bool needsElements = false;  // for they are all that it has
+};
+
 constexpr ANXmlRow ANXmlHolder(const KAChar* element, ANXmlRows inside,
                                bool (*isFor)(const ANRecord&) = nullptr) {
   return {.element = element, .inside = inside, .isFor = isFor};

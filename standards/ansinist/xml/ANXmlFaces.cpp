@@ -196,4 +196,4 @@ constexpr ANXmlRow type10Rows[] = {{"biom:Type2CrossReferenceIdentification", 99
 
 }  // namespace
 
-constexpr ANXmlRows anType10Xml = type10Rows;
+constexpr ANXmlTable anType10Xml{type10Rows, keArgumentFormat};

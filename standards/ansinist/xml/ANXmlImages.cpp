@@ -69,4 +69,4 @@ constexpr ANXmlRow type99Rows[] = {ANXmlShared(recordRows), ANXmlHolder("biom:CB
 
 }  // namespace
 
-constexpr ANXmlRows anType16Xml = type16Rows, anType17Xml = type17Rows, anType99Xml = type99Rows;
+constexpr ANXmlTable anType16Xml{type16Rows}, anType17Xml{type17Rows}, anType99Xml{type99Rows};

@@ -206,4 +206,5 @@ constexpr ANXmlRow type9Rows[] = {{"biom:ProcessAnnotation", 902, &annotation},
 
 }  // namespace
 
-constexpr ANXmlRows anType9Xml = type9Rows;
+constexpr ANXmlTable anType9Xml{type9Rows, keArgumentFormat,
+                                u"Not supported field to serialize in Type-{I} record"};

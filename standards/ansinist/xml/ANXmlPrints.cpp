@@ -234,4 +234,4 @@ constexpr ANXmlRow type15Rows[] = {ANXmlShared(recordRows),
 
 }  // namespace
 
-constexpr ANXmlRows anType13Xml = type13Rows, anType14Xml = type14Rows, anType15Xml = type15Rows;
+constexpr ANXmlTable anType13Xml{type13Rows}, anType14Xml{type14Rows}, anType15Xml{type15Rows};

@@ -80,22 +80,21 @@ class Reader {
   KListOf<KRef<ANField>> ownFields;
 };
 
-// The readers of Types 9 and 10 have another code for what is wrong.
 KResult Reader::Report(const KText& message, KXmlElement element, KInt32 fieldNumber, KInt32 level) {
   const ANRecordType& type = *hRecord->recordType;
-  const bool isArgument = type.number == 9 || type.number == 10;
   KRef<KString> text;
   K_TRY(KStringFormatW(text.Out(), message, LocalName(element.Name()), LocalName(type.xmlElement)));
-  return BdifConformanceTestReport(
-      &hRecord->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
-      {fieldNumber, -1, level, bctFailed, isArgument ? keArgumentFormat : keFormat}, text, element.Name());
+  return BdifConformanceTestReport(&hRecord->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
+                                   {fieldNumber, -1, level, bctFailed, type.xml->errorCode}, text,
+                                   element.Name());
 }
 
 KResult Reader::Read(KXmlElement element) {
   KXmlElement child;
   K_TRY(ReadHead(element, &child));
-  if (!child && hRecord->recordType->number == 2) K_TRY(Report(noElements, element, -1));  // users' own alone
-  K_TRY(ReadRows(ANXmlRowsOf(hRecord->recordType->number), child, false));
+  const ANXmlTable& table = *hRecord->recordType->xml;
+  if (!child && table.needsElements) K_TRY(Report(noElements, element, -1));
+  K_TRY(ReadRows(table.rows, child, false));
   return Finish();
 }
 
@@ -119,7 +118,7 @@ KResult Reader::ReadHead(KXmlElement element, KXmlElement* pNext) {
   if (!child)
     return Report(u"Record does not contain elements after RecordCategoryCode element", element, -1,
                   bctStructure);
-  if (type != 1) {
+  if (type != anFirstType) {
     K_TRY(ReadIdc(child));
     if (child.IsNamed("biom:ImageReferenceIdentification")) child = child.Next();
   }
@@ -408,5 +407,7 @@ KResult Reader::Finish() {
 KResult ANRecordReadXml(HANRecord hRecord, KXmlElement element, KUInt32 flags) {
   K_NOT_NULL(hRecord);
   K_ARGUMENT(element, element, keArgumentNull, "is NULL");
+  if (!hRecord->recordType->xml)
+    return KErrorReportW(keNotSupported, u"ANSI/NIST XML file contains NOT supported record");
   return Reader(hRecord, flags).Read(element);
 }

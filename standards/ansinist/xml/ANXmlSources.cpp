@@ -136,4 +136,4 @@ constexpr ANXmlRow type21Rows[] = {
 
 }  // namespace
 
-constexpr ANXmlRows anType20Xml = type20Rows, anType21Xml = type21Rows;
+constexpr ANXmlTable anType20Xml{type20Rows}, anType21Xml{type21Rows};

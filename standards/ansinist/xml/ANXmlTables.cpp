@@ -199,15 +199,9 @@ constexpr ANXmlRow type8Rows[] = {ANXmlHolder("biom:SignatureImage", signatureRo
 
 }  // namespace
 
-ANXmlRows ANXmlRowsOf(KInt32 recordType) {
-  struct Table {
-    KInt32 recordType;
-    ANXmlRows rows;
-  };
-  static const Table tables[] = {{1, type1Rows},    {2, type2Rows},    {4, type4Rows},    {7, type7Rows},
-                                 {8, type8Rows},    {9, anType9Xml},   {10, anType10Xml}, {13, anType13Xml},
-                                 {14, anType14Xml}, {15, anType15Xml}, {16, anType16Xml}, {17, anType17Xml},
-                                 {20, anType20Xml}, {21, anType21Xml}, {99, anType99Xml}};
-  const auto table = std::ranges::find(tables, recordType, &Table::recordType);
-  return table == std::end(tables) ? ANXmlRows() : table->rows;
-}
+static constexpr KWChar unknownField[] = u"Not supported XML element found in Type-{I} record";
+constexpr ANXmlTable anType1Xml{.rows = type1Rows, .unknownField = unknownField},
+    anType2Xml{.rows = type2Rows, .unknownField = unknownField, .needsElements = true},
+    anType4Xml{.rows = type4Rows, .unknownField = unknownField},
+    anType7Xml{.rows = type7Rows, .unknownField = unknownField},
+    anType8Xml{.rows = type8Rows, .unknownField = unknownField};

@@ -83,16 +83,12 @@ ANXmlTexts TextsOf(const ANField& field, KInt32 index) {
 
 KResult Writer::Write(KXmlElement element) {
   Place place{nullptr, nullptr, element};
-  K_TRY(WriteRows(ANXmlRowsOf(record.recordType->number), place, 0, K_INT_MAX));
+  const ANXmlTable& table = *record.recordType->xml;
+  K_TRY(WriteRows(table.rows, place, 0, K_INT_MAX));
   for (const KRef<ANField>& field : record.fields)
     if (!field->name && std::ranges::find(writtenFields, field->number) == writtenFields.end()) {
-      const KInt32 type = record.recordType->number;
       KRef<KString> message;
-      K_TRY(KStringFormatW(message.Out(),
-                           type < 9    ? u"Not supported XML element found in Type-{I} record"
-                           : type == 9 ? u"Not supported field to serialize in Type-{I} record"
-                                       : u"Not supported field to serialize in ascii-binary record",
-                           type));
+      K_TRY(KStringFormatW(message.Out(), table.unknownField, record.recordType->number));
       return KErrorReportN(keInvalidOperation, message);
     }
   return 0;
@@ -254,13 +250,12 @@ KResult ANRecordWriteXml(HANRecord hRecord, KXmlElement parent) {
   K_NOT_NULL(hRecord);
   K_ARGUMENT(parent, parent, keArgumentNull, "is NULL");
   const ANRecordType& type = *hRecord->recordType;
-  if (!type.xmlElement)
-    return KErrorReportW(keArgumentFormat, u"System error while serializing ANTemplate to XML");
+  if (!type.xml) return KErrorReportW(keArgumentFormat, u"System error while serializing ANTemplate to XML");
   KRef<ANRecord> record(hRecord);
   if (hRecord->IsBinary()) K_TRY(static_cast<HANBinaryRecord>(hRecord)->GetWithFields(record.Out()));
   KXmlElement element = parent.Add(type.xmlElement);
   K_TRY(ANXmlAddTextElement(element, "biom:RecordCategoryCode", nullptr, std::to_string(type.number)));
-  if (type.number != 1)
+  if (!type.IsFirst())
     K_TRY(ANXmlAddTextElement(element, "biom:ImageReferenceIdentification", "nc:IdentificationID",
                               hRecord->fields[1]->Items()[0]));
   return Writer(*record).Write(element);
