@@ -91,7 +91,9 @@ KResult ANOwnFeaturesRead(const ANRecord& record, const ANCheck* pCheck, FmrFing
 
 KResult ANOwnFeaturesWrite(const ANRecord& record, const FmrFingerView* pView, KUInt32 productId,
                            ANNewFields* pFields) {
-  const auto isThere = [pView](KUInt16 own) { return pView && FmrHasOwnField(*pView, FmrOwnField(own)); };
+  const auto isThere = [pView](KUInt16 own) {
+    return pView && FmrHasOwnField(pView->minutiae, pView->drovane, FmrOwnField(own));
+  };
   bool hasAny = false;
   for (KUInt16 own = fofFirst; own <= fofLast; own++) hasAny |= isThere(own);
   const bool isOurs = IsOwner(ItemOf(record, anOwnerField, 0));
@@ -111,10 +113,10 @@ KResult ANOwnFeaturesWrite(const ANRecord& record, const FmrFingerView* pView, K
   for (KUInt16 own = fofFirst; own <= fofLast; own++) {
     if (!isThere(own)) continue;
     BdifWriter io;
-    K_TRY(FmrWriteOwnField(io, *pView, FmrOwnField(own)));
+    K_TRY(FmrWriteOwnField(io, pView->minutiae, pView->drovane, FmrOwnField(own)));
     std::vector<KUInt8> bytes(io.size);
     io = {bytes.data()};
-    K_TRY(FmrWriteOwnField(io, *pView, FmrOwnField(own)));
+    K_TRY(FmrWriteOwnField(io, pView->minutiae, pView->drovane, FmrOwnField(own)));
     K_TRY(AddTexts(pFields, FieldOf(own), {WriteBytes(bytes, IsPlainNumber(own))}));
   }
   return 0;

@@ -6,6 +6,7 @@
 #include "standards/iso/minutiae/FmrEdition.h"
 #include "standards/iso/minutiae/FmrFeatureBytes.h"
 #include "standards/iso/minutiae/FmrFingerView.h"
+#include "standards/iso/minutiae/FmrNeighborSlots.h"
 
 namespace {
 
@@ -260,7 +261,10 @@ struct Content {  // what of a record is written
 
 KResult AddStandardObjects(HConstructedBerTlv hOwner, const FMCRecord& record, const Content& content,
                            KUInt32 flags) {
-  const FmrMinutiae& minutiae = record.minutiae;
+  FmrMinutiae minutiae;
+  K_TRY(minutiae.CopyFrom(record.minutiae));
+  if (record.edition.version != fmr20)  // callers may have filled other slots than readers expect
+    K_TRY(FmrArrangeAllNeighbors({u"FMCRecord", record.edition}, minutiae, false));
   const auto add = [&](bool isWritten, BerTag tag, auto write) {
     return isWritten ? AddObject(hOwner, tag, flags, write) : KResult(0);
   };

@@ -92,6 +92,8 @@ KResult FmrWriteRidgeCounts(BdifWriter& io, KVersion version, const FmrMinutiae&
     const bool isAlone = std::ranges::all_of(slots, [](const auto& slot) { return slot.index < 0; });
     if (isAlone && version != fmr20) continue;
     for (const BdifFPMinutiaNeighbor& slot : slots) {
+      if (slot.index == i)
+        return KErrorReportW(keInvalidOperation, u"Ridges are counted from a minutia to itself");
       const KInt32 ridgeCount =
           slot.ridgeCount == unknownRidgeCount ? unknownRidgeCount : slot.ridgeCount + form.ridgeCountBase;
       const bool isEmpty = slot.index < 0;

@@ -3,6 +3,7 @@
 
 #include "biometrics/model/KFRecordEditing.h"
 #include "biometrics/model/KFRecordQuality.h"
+#include "core/object/KRect.h"
 #include "core/object/KType.h"
 #include "standards/iso/minutiae/FmrConversion.h"
 #include "standards/iso/minutiae/FmrKFFeatures.h"
@@ -83,6 +84,43 @@ KResult PerInch(const BdifEdition& edition, KInt32 perCentimeter, KUInt16* pValu
   return 0;
 }
 
+// One side of a print's image as its view keeps it. Prints of 2.0 share the resolution of their record.
+struct StoredSide {
+  KUInt16 resolution;  // pixels per inch
+  KInt32 size;
+};
+KResult GetStoredSide(const BdifEdition& edition, KUInt16 size, KUInt16 resolution, KUInt16 sharedResolution,
+                      StoredSide* pSide) {
+  *pSide = {resolution, size};
+  const bool isOwn = edition.version != fmr20 || sharedResolution == 0;
+  if (isOwn || sharedResolution == PerCentimeter(resolution)) return 0;
+  K_TRY(PerInch(edition, sharedResolution, &pSide->resolution));
+  pSide->size = KInt32((KInt64(size) * pSide->resolution + resolution - 1) / resolution);
+  return 0;
+}
+KResult GetStoredSides(const FMRecord& record, const KFRecord& print, StoredSide* pHorz, StoredSide* pVert) {
+  K_TRY(GetStoredSide(record.edition, print.width, print.horzResolution, record.resolutionX, pHorz));
+  return GetStoredSide(record.edition, print.height, print.vertResolution, record.resolutionY, pVert);
+}
+
+// Many makers leave the size of the image open. Then it ends behind the outermost feature.
+KPoint FindCorner(const FmrFeatures& features) {
+  KPoint corner;
+  const auto cover = [&](const auto& points) {
+    for (const auto& point : points)
+      corner = {std::max<KInt32>(corner.x, point.x), std::max<KInt32>(corner.y, point.y)};
+  };
+  cover(features.minutiae);
+  cover(features.cores);
+  cover(features.deltas);
+  return corner;
+}
+KUInt16 SizeOf(KUInt16 size, KInt32 corner, KInt32 resolution) {
+  if (size > 0 || resolution == 0) return std::max<KUInt16>(size, 1);
+  const KInt32 place = std::min((resolution + 1000 * corner) / (2 * resolution), maxOwnPlace);
+  return KUInt16(std::min((2 * resolution * place + 500) / 1000 + 1, 0xFFFF));
+}
+
 KInt32 LastPlace(KInt32 size, KInt32 resolution) {  // that comes back inside the image
   KInt32 place = size * 500 / resolution;
   while (place > 0 && (2 * resolution * place + 500) / 1000 >= size) place--;
@@ -126,11 +164,12 @@ KResult FmrFingerViewCreateFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord, 
   }
   K_TRY(SetQuality(*source, *view));
 
+  StoredSide horz, vert;
+  K_TRY(GetStoredSides(*hRecord, *source, &horz, &vert));
   const auto limit = [&](KInt32 size) {
     return view->flags & FMRFV_SKIP_AREA_CHECK ? maxPlace : std::min(size - 1, maxPlace);
   };
-  const FmrScale scale{source->horzResolution, source->vertResolution, limit(source->width),
-                       limit(source->height)};
+  const FmrScale scale{horz.resolution, vert.resolution, limit(horz.size), limit(vert.size)};
   K_TRY(FmrFeaturesFromKFRecord(*source, edition, scale, flags & FMRFV_REVERSE_THEN_ROUND_ANGLES, view));
   K_TRY(AddOwnFields(*source, view->drovane));
   if (edition.version != fmr20) K_TRY(FmrArrangeAllNeighbors(*view, hRecord, false));
@@ -147,10 +186,12 @@ KResult FmrFingerViewToKFRecord(HFmrFingerView hFingerView, KUInt32 flags, HKFRe
   K_NOT_NULL(hRecord);
   FmrImage image;
   K_TRY(FmrFingerViewGetImage(view, &image));
-  const KUInt16 width = std::max<KUInt16>(image.sizeX, 1), height = std::max<KUInt16>(image.sizeY, 1);
   KUInt16 horzResolution = 0, vertResolution = 0;
   K_TRY(PerInch(view.edition, image.horzResolution, &horzResolution));
   K_TRY(PerInch(view.edition, image.vertResolution, &vertResolution));
+  const KPoint corner = FindCorner(view);
+  const KUInt16 width = SizeOf(image.sizeX, corner.x, horzResolution),
+                height = SizeOf(image.sizeY, corner.y, vertResolution);
 
   KRef<KFRecord> record;
   K_TRY(KFRecordCreateEx(
@@ -212,7 +253,13 @@ KResult FMRecordAddFingerViewFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord
   K_NOT_NULL(hRecord);
   KRef<FmrFingerView> view;
   K_TRY(FmrFingerViewCreateFromKFRecord(hRecord, hKFRecord, flags, view.Out()));
+  StoredSide horz, vert;
+  K_TRY(GetStoredSides(*hRecord, *hKFRecord, &horz, &vert));
   K_TRY(hRecord->Attach(view));
+  if (hRecord->edition.version == fmr20) {  // one image size for all prints
+    hRecord->sizeX = KUInt16(std::clamp<KInt32>(horz.size, hRecord->sizeX, 0xFFFF));
+    hRecord->sizeY = KUInt16(std::clamp<KInt32>(vert.size, hRecord->sizeY, 0xFFFF));
+  }
   if (phFingerView) *phFingerView = view.Detach();
   return 0;
 }

@@ -99,13 +99,12 @@ KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
   return 0;
 }
 
-bool FmrHasOwnField(const FmrFingerView& view, FmrOwnField field) {
-  const FmrDrovaneFields& own = view.drovane;
+bool FmrHasOwnField(const FmrMinutiae& minutiae, const FmrDrovaneFields& own, FmrOwnField field) {
   switch (field) {
     case fofCurvatures:
-      return view.minutiae.curvatures.isPresent;
+      return minutiae.curvatures.isPresent;
     case fofGs:
-      return view.minutiae.gs.isPresent;
+      return minutiae.gs.isPresent;
     case fofBlockOrientations:
       return own.orientationsWidth > 0;
     case fofFingerQuality:
@@ -117,20 +116,20 @@ bool FmrHasOwnField(const FmrFingerView& view, FmrOwnField field) {
     case fofPossiblePositions:
       return own.hasPossiblePositions;
     case fofFourNeighborExtras:
-      return view.minutiae.fourNeighbors.extras.count > 0;
+      return minutiae.fourNeighbors.extras.count > 0;
     case fofEightNeighborExtras:
-      return view.minutiae.eightNeighbors.extras.count > 0;
+      return minutiae.eightNeighbors.extras.count > 0;
   }
   return false;
 }
 
-KResult FmrWriteOwnField(BdifWriter& io, const FmrFingerView& view, FmrOwnField field) {
-  const FmrDrovaneFields& own = view.drovane;
+KResult FmrWriteOwnField(BdifWriter& io, const FmrMinutiae& minutiae, const FmrDrovaneFields& own,
+                         FmrOwnField field) {
   switch (field) {
     case fofCurvatures:
-      return io.Bytes(view.minutiae.curvatures.values.Span());
+      return io.Bytes(minutiae.curvatures.values.Span());
     case fofGs:
-      return io.Bytes(view.minutiae.gs.values.Span());
+      return io.Bytes(minutiae.gs.values.Span());
     case fofBlockOrientations:
       return WriteBlockOrientations(io, own);
     case fofFingerQuality:
@@ -142,9 +141,9 @@ KResult FmrWriteOwnField(BdifWriter& io, const FmrFingerView& view, FmrOwnField 
     case fofPossiblePositions:
       return io.Bytes(own.possiblePositions.Span());
     case fofFourNeighborExtras:
-      return WriteExtras(io, view.minutiae.fourNeighbors);
+      return WriteExtras(io, minutiae.fourNeighbors);
     case fofEightNeighborExtras:
-      return WriteExtras(io, view.minutiae.eightNeighbors);
+      return WriteExtras(io, minutiae.eightNeighbors);
   }
   return 0;
 }

@@ -29,5 +29,6 @@ using FmrOwnFieldsTexts = FmrOwnFieldTexts[fofLast - fofFirst + 1];
 KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
                         const FmrOwnFieldsTexts& texts);
 
-bool FmrHasOwnField(const FmrFingerView& view, FmrOwnField field);
-KResult FmrWriteOwnField(BdifWriter& io, const FmrFingerView& view, FmrOwnField field);  // that it has
+bool FmrHasOwnField(const FmrMinutiae& minutiae, const FmrDrovaneFields& own, FmrOwnField field);
+KResult FmrWriteOwnField(BdifWriter& io, const FmrMinutiae& minutiae, const FmrDrovaneFields& own,
+                         FmrOwnField field);  // that is there

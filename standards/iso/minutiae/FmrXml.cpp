@@ -427,7 +427,8 @@ KResult ReadOwnField(Reading& reading, KXmlElement element) {
   KUInt16 code = 0;
   K_TRY(ReadNumber(type, &code, u"Unable to parse VendorSpecificData's TypeCode value in ISO XML file"));
   const auto field = FmrOwnField(code);
-  if (code < fofFirst || code > fofLast || FmrHasOwnField(reading.view, field)) return 0;
+  if (code < fofFirst || code > fofLast || FmrHasOwnField(reading.view.minutiae, reading.view.drovane, field))
+    return 0;
   K_TRY(Require(bool(data), u"VendorSpecificData does NOT contain Data element in ISO XML file"));
 
   const std::string text = data.Text();

@@ -109,6 +109,24 @@ TEST(FMCRecordTest, WritesWhatCardsRead) {
                                   1,    2,    0,  5,    2, 255, 255, 2,    255, 255, 2,    255,  255}));
 }
 
+TEST(FMCRecordTest, ArrangesNeighborsThatCallersPutAnywhere) {
+  const KRef<FMCRecord> record = Record(fmr30, Compact);
+  for (int i = 0; i < 3; i++) {
+    const FmrMinutia minutia = Minutia(50 * i, 100);
+    K_OK(FMCRecordAddMinutia(record, &minutia));
+  }
+  const BdifFPMinutiaNeighbor farther{{2, 9}}, nearer{{1, 4}}, itself{{0, 1}};  // in one direction
+  K_OK(FMCRecordSetHasFourNeighborRidgeCounts(record, true));
+  K_OK(FMCRecordSetMinutiaFourNeighbor(record, 0, 0, &farther));
+  K_OK(FMCRecordSetMinutiaFourNeighbor(record, 0, 1, &nearer));
+  KRef<FMCRecord> read;
+  K_OK(Read(Saved(record), fmr30, Compact, 0, read.Out()));
+  EXPECT_EQ(std::ranges::count(read->minutiae.fourNeighbors.Of(0), nearer), 1);
+  K_OK(FMCRecordSetMinutiaFourNeighbor(record, 0, 0, &itself));
+  KRef<KBuffer> buffer;
+  K_FAILS("-7 Ridges are counted from a minutia to itself", KObjectSaveToMemoryN(record, 0, buffer.Out()));
+}
+
 TEST(FMCRecordTest, RefusesOtherDataObjects) {
   const struct {
     const char* error;

@@ -162,6 +162,64 @@ TEST(FMRecordTest, NeighborsFollowTheirMinutiae) {
           FmrFingerViewGetMinutiaEightNeighbor(view, 5, 0, &neighbor));
 }
 
+// The one block looks like another, had lengths been counted without heads.
+TEST(FMRecordTest, ReadsBlocksThatLookLikeOthers) {
+  const std::pair<std::vector<FmrCore>, std::vector<FmrDelta>> cases[] = {
+      {{}, {{{2, 77, -1, -1, -1}}}},
+      {{{{256, 600, -1}}}, {}},
+      {{{{0, 600, -1}}}, {}},
+  };
+  for (const auto& [cores, deltas] : cases) {
+    const KRef<FMRecord> record = Record({Iso, fmr20});
+    record->sizeY = 1000;
+    const KRef<FmrFingerView> view = AddView(record);
+    const FmrMinutia minutia = Minutia(1, 1);
+    K_OK(FmrFingerViewAddMinutia(view, &minutia));
+    K_OK(FmrFingerViewSetHasFourNeighborRidgeCounts(view, true));
+    for (const FmrCore& core : cores) K_OK(FmrFingerViewAddCore(view, &core));
+    for (const FmrDelta& delta : deltas) K_OK(FmrFingerViewAddDelta(view, &delta));
+    KRef<FMRecord> read;
+    K_OK(Read(Saved(record), Iso, 0, read.Out()));
+    const auto& is = static_cast<FmrFingerView&>(*read->views[0]);
+    EXPECT_TRUE(is.minutiae.fourNeighbors.isPresent);
+    EXPECT_TRUE(std::ranges::equal(is.cores, cores));
+    EXPECT_TRUE(std::ranges::equal(is.deltas, deltas));
+  }
+}
+
+TEST(FMRecordTest, ArrangesNeighborsThatCallersPutAnywhere) {
+  for (const BdifEdition& edition : editions) {
+    const KRef<FMRecord> record = Record(edition);
+    const KRef<FmrFingerView> view = AddView(record);
+    view->minutiae.curvatures.isPresent = view->minutiae.gs.isPresent = true;
+    for (int i = 0; i < 3; i++) {
+      const FmrMinutia minutia = Minutia(100 + 50 * i, 100);
+      K_OK(FmrFingerViewAddMinutia(view, &minutia));
+    }
+    K_OK(FmrFingerViewSetHasEightNeighborRidgeCounts(view, true));
+    const BdifFPMinutiaNeighbor farther{{2, 9}}, nearer{{1, 4}}, itself{{0, 1}};  // in one direction
+    K_OK(FmrFingerViewSetMinutiaEightNeighbor(view, 0, 3, &farther));
+    K_OK(FmrFingerViewSetMinutiaEightNeighbor(view, 0, 5, &nearer));
+    KRef<FMRecord> read;
+    K_OK(Read(Saved(record, FMRFV_USE_DROVANE_FIELDS), edition.standard, FMRFV_USE_DROVANE_FIELDS,
+              read.Out()));
+    const FmrNeighbors& neighbors = static_cast<FmrFingerView&>(*read->views[0]).minutiae.eightNeighbors;
+    EXPECT_EQ(std::ranges::count(neighbors.Of(0), nearer), 1);
+    if (edition.version == fmr20) {
+      EXPECT_EQ(neighbors.Of(0)[3], farther);
+    } else {
+      ASSERT_EQ(neighbors.extras.count, 1);
+      EXPECT_EQ(neighbors.extras[0], (FmrExtraNeighbor{0, 2, 9}));
+    }
+    EXPECT_EQ(view->minutiae.eightNeighbors.Of(0)[3], farther);
+
+    K_OK(FmrFingerViewSetMinutiaEightNeighbor(view, 0, 0, &itself));
+    KRef<KBuffer> buffer;
+    K_FAILS("-7 Ridges are counted from a minutia to itself", KObjectSaveToMemoryN(record, 0, buffer.Out()));
+    K_OK(KObjectSaveToMemoryN(record, FMRFV_SKIP_RIDGE_COUNTS, buffer.Out()));
+  }
+}
+
 TEST(FMRecordTest, RefusesWhatAnEditionLacks) {
   const KRef<FMRecord> old = Record({Iso, fmr20}), recent = Record({Iso, fmr30}),
                        ansi = Record({Ansi, fmr35});

@@ -14,6 +14,12 @@ KResult SaveAndRead(HFMRecord hRecord, KUInt32 flags, HFMRecord* phRecord) {
   return FMRecordCreateFromBuffer(buffer, flags, hRecord->edition.standard, nullptr, phRecord);
 }
 
+void Rescale(HKFRecord hPrint, KUInt16 resolution) {  // its image: features count by the inch
+  hPrint->width = KUInt16(hPrint->width * resolution / hPrint->horzResolution);
+  hPrint->height = KUInt16(hPrint->height * resolution / hPrint->vertResolution);
+  hPrint->horzResolution = hPrint->vertResolution = resolution;
+}
+
 HFmrFingerView FirstView(HFMRecord hRecord) { return static_cast<HFmrFingerView>(&*hRecord->views[0]); }
 
 }  // namespace
@@ -56,6 +62,41 @@ TEST(FmrConversionTest, EveryEditionLeadsToEveryOther) {
       K_OK(FmrFingerViewToKFRecord(FirstView(read), 0, back.Out()));
       EXPECT_GT(Score(back, same), score * 8 / 10);
     }
+}
+
+TEST(FmrConversionTest, PrintsOfAnyResolutionShareARecord) {
+  const KRef<KFRecord> print = Print(1, 1), same = Print(1, 2), scanned[] = {Print(1, 1), Print(1, 1)};
+  const KInt32 score = Score(print, same);
+  Rescale(scanned[1], 1000);
+  for (const BdifEdition& edition : editions)
+    for (int first = 0; first < 2; first++) {
+      KRef<FMRecord> record, read;
+      K_OK(FMRecordCreateFromKFRecord(scanned[first], 0, edition.standard, edition.version, record.Out()));
+      K_OK(FMRecordAddFingerViewFromKFRecord(record, scanned[1 - first], 0, nullptr));
+      K_OK(SaveAndRead(record, FMRFV_USE_DROVANE_FIELDS, read.Out()));
+      for (const KRef<BdifView>& view : read->views) {
+        KRef<KFRecord> back;
+        K_OK(FmrFingerViewToKFRecord(static_cast<HFmrFingerView>(&*view), 0, back.Out()));
+        EXPECT_EQ(back->subRecords[0]->minutiae.count, print->subRecords[0]->minutiae.count);
+        EXPECT_GT(Score(back, same), score * 8 / 10);
+      }
+    }
+}
+
+TEST(FmrConversionTest, TheSizeOfTheImageMayBeUnknown) {
+  const KRef<KFRecord> print = Print(1, 1);
+  const KInt32 count = print->subRecords[0]->minutiae.count;
+  for (const KUInt16 resolution : {250, 500, 1000}) {
+    KRef<FMRecord> record;
+    KRef<KFRecord> back;
+    Rescale(print, resolution);
+    K_OK(FMRecordCreateFromKFRecord(print, 0, Iso, fmr20, record.Out()));
+    record->sizeX = record->sizeY = 0;
+    K_OK(FmrFingerViewToKFRecord(FirstView(record), 0, back.Out()));
+    EXPECT_EQ(back->subRecords[0]->minutiae.count, count);
+    EXPECT_LE(back->width, print->width);
+    EXPECT_GT(Score(back, print), Score(print, print) * 8 / 10);
+  }
 }
 
 TEST(FmrConversionTest, SaysWhatViewsDisagreeOn) {
