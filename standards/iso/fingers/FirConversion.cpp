@@ -55,11 +55,14 @@ KResult CopySegments(FirFingerView& view, const FirFingerView& source) {
   return 0;
 }
 
-// Where no fingers were found, ANSI has one segment, of the whole image, and ISO none. That there are several
-// fingers is said by ISO only.
+// Where no fingers were found, ANSI has one segment, of the whole image, and ISO none. Only ISO can say that
+// there are several fingers, or that one was found.
 KResult ConvertSegmentation(FirFingerView& view, const FirFingerView& source) {
   using enum BdifFPSegmentationStatus;
-  if (source.segmentation.status == MultiFingerImpression) return 0;
+  const bool isFound = source.segmentation.status == Successful;
+  if (source.segmentation.status == MultiFingerImpression ||
+      (isFound && FirMeansFailure(view.edition.standard, source.fingerSegments.count)))
+    return 0;
   view.segmentation = source.segmentation;
   if (source.segmentation.status != Failed) return CopySegments(view, source);
   if (view.edition.standard == Iso) return 0;

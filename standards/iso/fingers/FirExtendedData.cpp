@@ -22,7 +22,7 @@ KResult SegmentBytes(auto& io, const BdifEdition& edition, auto& segment) {
   return edition.standard == BdifStandard::Iso ? io(segment.fingerOrientation) : KResult(0);
 }
 
-// ISO has a count for each outcome without segments. ANSI puts one segment where it failed.
+// ISO has a count for each outcome without segments.
 constexpr KUInt8 severalFingers = 0, failed = 255;
 
 KResult ReadSegmentation(BdifReader& io, FirFingerView& view) {
@@ -38,7 +38,7 @@ KResult ReadSegmentation(BdifReader& io, FirFingerView& view) {
     return 0;
   }
   K_TRY(Require(count >= 1 && count <= FIRFV_MAX_FINGER_SEGMENT_COUNT, u"Finger segment's count is invalid"));
-  view.segmentation.status = count == 1 && !isIso ? Failed : Successful;
+  view.segmentation.status = FirMeansFailure(view.edition.standard, count) ? Failed : Successful;
   for (; count > 0; count--) {
     KRef<FirFingerViewSegment> segment;
     K_TRY(FirFingerViewSegmentCreate(segment.Out()));

@@ -277,11 +277,14 @@ static KResult CheckSegmentation(const FirFingerView& view) {
                : KErrorReportW(keFailed,
                                u"SegmentationStatus value is equal to bfpssUnknown and FirFingerView has "
                                u"finger segments data");
-  if (status == Successful)
-    return count > 0 ? KResult(0)
-                     : KErrorReportW(keFailed,
-                                     u"SegmentationStatus value is equal to bfpssSuccessful and "
-                                     u"FirFingerView has no finger segments");
+  if (status == Successful && count == 0)
+    return KErrorReportW(
+        keFailed,
+        u"SegmentationStatus value is equal to bfpssSuccessful and FirFingerView has no finger segments");
+  if (status == Successful && FirMeansFailure(view.edition.standard, count))
+    return KErrorReportW(keNotSupported,
+                         u"One finger segment means in Ansi version 2.5. that segmentation has failed");
+  if (status == Successful) return 0;
   if (view.edition.standard == BdifStandard::Iso && count > 0)
     return KErrorReportW(keFailed,
                          u"SegmentationStatus value is not equal to bfssSuccessful and FirFingerView has "

@@ -35,5 +35,10 @@ KResult FirFingerViewSegmentGetFingerOrientation(HFirFingerViewSegment hFingerVi
 KResult FirFingerViewSegmentSetFingerOrientation(HFirFingerViewSegment hFingerViewSegment, KUInt8 value);
 K_DECLARE_COLLECTION(FirFingerViewSegment, hFingerViewSegment, Coordinate, Coordinates, KPoint);
 
+// ANSI has one segment, of the whole image, where no fingers were found.
+constexpr bool FirMeansFailure(BdifStandard standard, KInt32 segmentCount) {
+  return standard == BdifStandard::Ansi && segmentCount == 1;
+}
+
 // Whether a view of the edition can hold it.
 KResult FirFingerViewSegmentCheck(const FirFingerViewSegment& segment, const BdifEdition& edition);

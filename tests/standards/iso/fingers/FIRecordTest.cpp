@@ -307,6 +307,14 @@ TEST(FIRecordTest, SavesOnlyWhatCanBeRead) {
   K_OK(FirFingerViewClearFingerSegments(view));
   view->imageData = nullptr;
   K_FAILS("-9 FirFingerView desn't have image data", save(recent));
+
+  const KRef<FIRecord> ansi = Record({Ansi, fir25});
+  const KRef<FirFingerView> ansiView = AddView(ansi, LeftThumb);
+  ansiView->segmentation.status = BdifFPSegmentationStatus::Successful;
+  K_OK(FirFingerViewAddFingerSegment(ansiView, Segment(LeftThumb)));
+  K_FAILS("-6 One finger segment means in Ansi version 2.5. that segmentation has failed", save(ansi));
+  K_OK(FirFingerViewAddFingerSegment(ansiView, Segment(RightThumb)));
+  K_OK(save(ansi));
 }
 
 TEST(FIRecordTest, SurvivesDamage) {

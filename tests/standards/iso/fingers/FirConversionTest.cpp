@@ -108,6 +108,13 @@ TEST(FirConversionTest, FingersFindTheirPlace) {
   hIso->segmentation.status = MultiFingerImpression;
   K_OK(Convert(iso, {Ansi, fir25}, 0, record.Out()));
   FirTestSave(record);
+
+  K_OK(AddSegment(hIso, LeftThumb));  // which ANSI would take for a failure
+  hIso->segmentation.status = Successful;
+  K_OK(Convert(iso, {Ansi, fir25}, 0, record.Out()));
+  K_OK(FirTestRead(FirTestSave(record), Ansi, 0, back.Out()));
+  EXPECT_EQ(FirTestView(back)->segmentation, FirSegmentation());
+  EXPECT_TRUE(std::ranges::equal(KBufferBytes(FirTestView(back)->imageData), KBufferBytes(hIso->imageData)));
 }
 
 TEST(FirConversionTest, KeepsAllInTheSameEdition) {
