@@ -25,12 +25,15 @@ KResult ReadLength(BdifReader& io, KSizeType* pLength, KInt32* pLengthSize) {
   return 0;
 }
 
-KResult Read(BdifReader& io, KInt32 level, HBerTlv* phBerTlv) {
+constexpr KInt32 maxObjectCount = 100'000;  // files have few; each takes 200 bytes, of two in a file
+
+KResult Read(BdifReader& io, BerTlvReading& reading, HBerTlv* phBerTlv) {
   BerTag tag;
   KSizeType tagSize, length;
   KInt32 lengthSize;
   KRef<BerTlv> read;
-  K_TRY(io.Require(level <= bdifMaxLevels, u"BER-TLV data objects are nested too deep"));
+  K_TRY(io.Require(reading.level < bdifMaxLevels, u"BER-TLV data objects are nested too deep"));
+  K_TRY(io.Require(reading.objectCount++ < maxObjectCount, u"There are too many BER-TLV data objects"));
   const KResult tagResult = BerTagReadFromMemory(io.at, io.Rest(), &tagSize, &tag);
   io.at += std::min(tagSize, io.Rest());
   K_TRY(tagResult);
@@ -39,7 +42,9 @@ KResult Read(BdifReader& io, KInt32 level, HBerTlv* phBerTlv) {
   K_TRY(BerTlvCreate(tag, io.flags, read.Out()));
   K_TRY(read->Resize(0, lengthSize));  // to be written as it was
   BdifReader value(io.at, length, io.flags);
-  const KResult result = read->ReadValue(value, level);
+  reading.level++;
+  const KResult result = read->ReadValue(value, reading);
+  reading.level--;
   io.at = value.at;
   K_TRY(result);
   *phBerTlv = read.Detach();
@@ -111,7 +116,8 @@ KResult BerTlvCreateFromMemory(const void* pBuffer, KSizeType bufferSize, KUInt3
   K_NOT_NULL(pBuffer);
   K_NOT_NULL(phBerTlv);
   BdifReader io(pBuffer, bufferSize, flags);
-  const KResult result = Read(io, 1, phBerTlv);
+  BerTlvReading reading;
+  const KResult result = Read(io, reading, phBerTlv);
   if (pSize) *pSize = bufferSize - io.Rest();
   return result;
 }
@@ -175,7 +181,7 @@ KResult PrimitiveBerTlv::Init() {
   return KBufferGetEmpty(value.Out());
 }
 
-KResult PrimitiveBerTlv::ReadValue(BdifReader& io, KInt32) {
+KResult PrimitiveBerTlv::ReadValue(BdifReader& io, BerTlvReading&) {
   const KUInt8* const pValue = io.at;
   io.at = io.end;
   return PrimitiveBerTlvSetValueBytes(this, pValue, KSizeType(io.end - pValue), true);
@@ -262,10 +268,10 @@ KResult ConstructedBerTlv::Close() {
   return result;
 }
 
-KResult ConstructedBerTlv::ReadValue(BdifReader& io, KInt32 level) {
+KResult ConstructedBerTlv::ReadValue(BdifReader& io, BerTlvReading& reading) {
   while (io.Rest() > 0) {
     KRef<BerTlv> child;
-    K_TRY(Read(io, level + 1, child.Out()));
+    K_TRY(Read(io, reading, child.Out()));
     K_TRY(ConstructedBerTlvAddDataObjectEx2(this, child));
   }
   return 0;

@@ -11,6 +11,10 @@
 
 inline constexpr KUInt32 BER_TLV_ALLOW_TAG_FF = 0x1;  // as the first byte
 
+struct BerTlvReading {  // of a whole tree
+  KInt32 level = 0, objectCount = 0;
+};
+
 struct BerTlv : BdifObject {
   KWeakReference owner;  // the constructed object that holds this one
   BerTag tag;
@@ -23,7 +27,7 @@ struct BerTlv : BdifObject {
   KResult GetOwner(HKObject* phOwner) override;
 
   virtual const BdifChildren<BerTlv>* Children() const { return nullptr; }
-  virtual KResult ReadValue(BdifReader& io, KInt32 level) = 0;
+  virtual KResult ReadValue(BdifReader& io, BerTlvReading& reading) = 0;
   virtual KResult WriteValue(BdifWriter& io) const = 0;
   virtual KResult CopyValue(const BerTlv& source) = 0;
 };
@@ -34,7 +38,7 @@ struct PrimitiveBerTlv final : BerTlv {
   KRef<KBuffer> value;
 
   KResult Init() override;
-  KResult ReadValue(BdifReader& io, KInt32 level) override;
+  KResult ReadValue(BdifReader& io, BerTlvReading& reading) override;
   KResult WriteValue(BdifWriter& io) const override;
   KResult CopyValue(const BerTlv& source) override;
 };
@@ -46,7 +50,7 @@ struct ConstructedBerTlv final : BerTlv {
 
   KResult Close() override;
   const BdifChildren<BerTlv>* Children() const override { return &dataObjects; }
-  KResult ReadValue(BdifReader& io, KInt32 level) override;
+  KResult ReadValue(BdifReader& io, BerTlvReading& reading) override;
   KResult WriteValue(BdifWriter& io) const override;
   KResult CopyValue(const BerTlv& source) override;
 };

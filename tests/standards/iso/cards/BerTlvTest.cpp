@@ -101,6 +101,14 @@ TEST(BerTlvTest, RefusesOtherLengthsAndDepths) {
   for (KSizeType i = 0; i < nested.size(); i += 6)
     for (KSizeType j = 0; j < 4; j++) nested[i + 2 + j] = KUInt8((nested.size() - i - 6) >> 8 * (3 - j));
   K_FAILS("-29 BER-TLV data objects are nested too deep", Read(nested, tlv.Out()));
+
+  Bytes many = {0x21, 0x83, 3, 0x0D, 0x3E};  // 99,999 empty ones
+  many.resize(5 + 2 * 99'999);
+  for (KSizeType i = 5; i < many.size(); i += 2) many[i] = 0x84;
+  K_OK(Read(many, tlv.Out()));
+  many[4] += 2;
+  many.insert(many.end(), {0x84, 0});
+  K_FAILS("-29 There are too many BER-TLV data objects", Read(many, tlv.Out()));
 }
 
 TEST(BerTlvTest, SizesFollowEveryChange) {
