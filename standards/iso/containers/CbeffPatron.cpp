@@ -7,10 +7,11 @@ namespace {
 
 // ---- Attributes ----
 
-constexpr KUInt32 always = 0x40, hasRecords = 0x2, hasFascn = 0x1;
+constexpr KUInt32 always = 0x40, hasData = 0x8, hasRecords = 0x2, hasFascn = 0x1;
 
 struct Row {
   KUInt32 bit;
+  const KWChar* name;
   bool (*has)(const CbeffRecord& record);
   void (*inherit)(CbeffRecord& record, const CbeffRecord& owner) = nullptr;
 };
@@ -19,12 +20,12 @@ struct Rule;
 const Rule* FindBrokenRule(const CbeffRecord& record, bool onlyOfValues);
 
 template <auto member>
-constexpr Row Own(KUInt32 bit) {
-  return {bit, [](const CbeffRecord& record) { return CbeffIsPresent(record.*member); }};
+constexpr Row Own(KUInt32 bit, const KWChar* name) {
+  return {bit, name, [](const CbeffRecord& record) { return CbeffIsPresent(record.*member); }};
 }
 template <auto member>  // unless the record couldn't be saved with it
-constexpr Row Inherited(KUInt32 bit) {
-  Row row = Own<member>(bit);
+constexpr Row Inherited(KUInt32 bit, const KWChar* name) {
+  Row row = Own<member>(bit, name);
   row.inherit = [](CbeffRecord& record, const CbeffRecord& owner) {
     const bool wasBroken = FindBrokenRule(record, true);
     const auto own = std::exchange(record.*member, owner.*member);
@@ -34,35 +35,35 @@ constexpr Row Inherited(KUInt32 bit) {
 }
 
 constexpr Row attributes[] = {
-    Own<&CbeffRecord::patronFormat>(0x80000000),
-    Inherited<&CbeffRecord::bdbFormat>(0x40000000),
-    Own<&CbeffRecord::encryption>(0x20000000),
-    Inherited<&CbeffRecord::integrity>(0x10000000),
-    Own<&CbeffRecord::integrityOptions>(0x08000000),
-    Inherited<&CbeffRecord::biometricType>(0x04000000),
-    Inherited<&CbeffRecord::biometricSubType>(0x02000000),
-    Inherited<&CbeffRecord::challengeResponse>(0x01000000),
-    Inherited<&CbeffRecord::bdbCreationDate>(0x00800000),
-    Own<&CbeffRecord::bdbIndex>(0x00400000),
-    Inherited<&CbeffRecord::processedLevel>(0x00200000),
-    Inherited<&CbeffRecord::product>(0x00100000),
-    Inherited<&CbeffRecord::captureDevice>(0x00080000),
-    Inherited<&CbeffRecord::featureExtractionAlgorithm>(0x00040000),
-    Inherited<&CbeffRecord::comparisonAlgorithm>(0x00020000),
-    Inherited<&CbeffRecord::qualityAlgorithm>(0x00010000),
-    Inherited<&CbeffRecord::compressionAlgorithm>(0x00008000),
-    Inherited<&CbeffRecord::purpose>(0x00004000),
-    Inherited<&CbeffRecord::quality>(0x00002000),
-    Inherited<&CbeffRecord::bdbValidityPeriod>(0x00001000),
-    Inherited<&CbeffRecord::birCreationDate>(0x00000800),
-    Inherited<&CbeffRecord::creator>(0x00000400),
-    Own<&CbeffRecord::birIndex>(0x00000200),
-    Own<&CbeffRecord::payload>(0x00000100),
-    Inherited<&CbeffRecord::birValidityPeriod>(0x00000080),
-    Inherited<&CbeffRecord::sbFormat>(0x00000020),
-    Own<&CbeffRecord::cbeffVersion>(0x00000010),
-    Own<&CbeffRecord::bdbBuffer>(0x00000008),
-    Inherited<&CbeffRecord::sbBuffer>(0x00000004),
+    Own<&CbeffRecord::patronFormat>(0x80000000, u"PatronFormat"),
+    Inherited<&CbeffRecord::bdbFormat>(0x40000000, u"BdbFormat"),
+    Own<&CbeffRecord::encryption>(0x20000000, u"Encryption"),
+    Inherited<&CbeffRecord::integrity>(0x10000000, u"Integrity"),
+    Own<&CbeffRecord::integrityOptions>(0x08000000, u"IntegrityOptions"),
+    Inherited<&CbeffRecord::biometricType>(0x04000000, u"BiometricType"),
+    Inherited<&CbeffRecord::biometricSubType>(0x02000000, u"BiometricSubType"),
+    Inherited<&CbeffRecord::challengeResponse>(0x01000000, u"ChallengeResponse"),
+    Inherited<&CbeffRecord::bdbCreationDate>(0x00800000, u"BdbCreationDate"),
+    Own<&CbeffRecord::bdbIndex>(0x00400000, u"BdbIndex"),
+    Inherited<&CbeffRecord::processedLevel>(0x00200000, u"ProcessedLevel"),
+    Inherited<&CbeffRecord::product>(0x00100000, u"Product"),
+    Inherited<&CbeffRecord::captureDevice>(0x00080000, u"CaptureDevice"),
+    Inherited<&CbeffRecord::featureExtractionAlgorithm>(0x00040000, u"FeatureExtractionAlgorithm"),
+    Inherited<&CbeffRecord::comparisonAlgorithm>(0x00020000, u"ComparisonAlgorithm"),
+    Inherited<&CbeffRecord::qualityAlgorithm>(0x00010000, u"QualityAlgorithm"),
+    Inherited<&CbeffRecord::compressionAlgorithm>(0x00008000, u"CompressionAlgorithm"),
+    Inherited<&CbeffRecord::purpose>(0x00004000, u"Purpose"),
+    Inherited<&CbeffRecord::quality>(0x00002000, u"Quality"),
+    Inherited<&CbeffRecord::bdbValidityPeriod>(0x00001000, u"BdbValidityPeriod"),
+    Inherited<&CbeffRecord::birCreationDate>(0x00000800, u"BirCreationDate"),
+    Inherited<&CbeffRecord::creator>(0x00000400, u"Creator"),
+    Own<&CbeffRecord::birIndex>(0x00000200, u"BirIndex"),
+    Own<&CbeffRecord::payload>(0x00000100, u"Payload"),
+    Inherited<&CbeffRecord::birValidityPeriod>(0x00000080, u"BirValidityPeriod"),
+    Inherited<&CbeffRecord::sbFormat>(0x00000020, u"SbFormat"),
+    Own<&CbeffRecord::cbeffVersion>(0x00000010, u"CbeffVersion"),
+    Own<&CbeffRecord::bdbBuffer>(hasData, u"BdbBuffer"),
+    Inherited<&CbeffRecord::sbBuffer>(0x00000004, u"SbBuffer"),
 };
 
 KUInt32 AttributesOf(const CbeffRecord& record) {
@@ -73,6 +74,22 @@ KUInt32 AttributesOf(const CbeffRecord& record) {
   const auto isFascn = [](const KNameValuePair& entry) { return KStringViewW(entry.name) == u"Fascn"; };
   if (record.added && std::ranges::any_of(record.added->entries, isFascn)) mask |= hasFascn;
   return mask;
+}
+
+// What the patron format wants of a record and it doesn't have.
+KUInt32 MissingIn(const CbeffRecord& record, const CbeffPatron& patron) {
+  const bool isSimple = record.bdbBuffer || !patron.holdsRecords;
+  return (isSimple ? patron.simple | hasData : patron.complex) & ~AttributesOf(record);
+}
+std::u16string NamesOf(KUInt32 mask) {
+  std::u16string names;
+  const auto add = [&](KUInt32 bit, const KWChar* name) {
+    if (mask & bit) names += (names.empty() ? u"" : u", ") + std::u16string(name);
+  };
+  for (const Row& attribute : attributes) add(attribute.bit, attribute.name);
+  add(hasRecords, u"Records");
+  add(hasFascn, u"Fascn");
+  return names;
 }
 
 // ---- Patron formats ----
@@ -129,6 +146,7 @@ struct Rule {
   KInt32 code;
   const KWChar* message;
   bool (*isBroken)(const CbeffRecord& record, const CbeffPatron& patron);
+  bool isOfMissing = false;  // attributes, which the error names
 };
 constexpr Rule rules[] = {
     {false, keNotSupported,
@@ -157,13 +175,13 @@ constexpr Rule rules[] = {
      u"CbeffRecord of simple (basic) structure does not contain all required attributes defined by patron "
      u"format",
      [](auto& record, auto& patron) {
-       const KUInt32 missing = patron.simple & ~AttributesOf(record);
-       return record.bdbBuffer ? missing != 0 : !patron.holdsRecords;
-     }},
+       return (record.bdbBuffer || !patron.holdsRecords) && MissingIn(record, patron);
+     },
+     true},
     {false, keNotSupported,
      u"CbeffRecord of complex (nested) structure does not contain all required attributes defined by patron "
      u"format",
-     [](auto& record, auto& patron) { return !record.bdbBuffer && patron.complex & ~AttributesOf(record); }},
+     [](auto& record, auto& patron) { return !record.bdbBuffer && MissingIn(record, patron); }, true},
     {true, keArgumentFormat,
      u"CbeffRecord biometric type value do not supports given biometric subtype(s) for specified patron "
      u"format",
@@ -222,10 +240,12 @@ KResult CbeffCheckSubType(const CbeffRecord& record, CbeffBiometricSubType value
 }
 
 KResult CbeffCheckRecord(const CbeffRecord& record) {
-  if (!CbeffFindPatron(record.patronFormat))
-    return KErrorReportW(keFailed, u"Patron format does not have data");
+  const CbeffPatron* const pPatron = CbeffFindPatron(record.patronFormat);
+  if (!pPatron) return KErrorReportW(keFailed, u"Patron format does not have data");
   const Rule* const pRule = FindBrokenRule(record, false);
-  return pRule ? KErrorReportW(pRule->code, pRule->message) : KResult(0);
+  if (!pRule) return 0;
+  return pRule->isOfMissing ? KErrorReportN(pRule->code, pRule->message, NamesOf(MissingIn(record, *pPatron)))
+                            : KErrorReportW(pRule->code, pRule->message);
 }
 
 KResult CbeffCheckChildFormats(const CbeffRecord& record, KUInt32 patronFormat) {

@@ -43,7 +43,19 @@ struct CbeffTimeInterval {
 K_DECLARE_TYPE(CbeffTimeInterval);
 
 // Patron formats: their owner in the high 16 bits, the format in the low ones. So it is with the formats of
-// blocks, and with products.
+// blocks, and with products. A record can be saved when it has, beside its block or records and the format of
+// the block:
+//
+//   CBEFF_INCITS_A         Product, CaptureDevice
+//   CBEFF_PIV              Integrity with the option Signed, BiometricType, BdbCreationDate,
+//                          BdbValidityPeriod, ProcessedLevel, Quality, Creator, and the added property
+//                          "Fascn" (a KBuffer of up to 25 bytes: the number of the card's holder)
+//   CBEFF_ISO_SMART_CARD   with CBEFF_ON_CARD, in place of the block, the added properties
+//                          "AlgorithmReference" (a BerTlv with the tag 0x80 and one byte) and, as far as the
+//                          card wants them, "ReferenceDataQualifier" (0x83, one byte),
+//                          "BiometricAlgorithmParameters" (0x91 or 0xB1) and "ConfigurationData" (0xB1)
+//
+//   K_TRY(KObjectSetProperty(record, u"Fascn", HKBuffer(number)));    adds one
 inline constexpr KUInt32 CBEFF_INCITS_A = 0x001B0001, CBEFF_INCITS_B = 0x001B0002, CBEFF_PIV = 0x000F0001,
                          CBEFF_ISO_MINIMAL = 0x01010002, CBEFF_ISO_COMPACT = 0x01010003,
                          CBEFF_ISO_SMART_CARD = 0x01010005, CBEFF_ISO_BINARY = 0x01010006,
@@ -51,7 +63,8 @@ inline constexpr KUInt32 CBEFF_INCITS_A = 0x001B0001, CBEFF_INCITS_B = 0x001B000
 
 // Flags for reading and writing.
 inline constexpr KUInt32 CBEFF_ON_CARD = 0x10000;  // smart cards: parameters of a comparison, without data
-inline constexpr KUInt32 CBEFF_MAKE_CARD_TEMPLATE = 0x20000;  // of a block that holds a card's minutiae alone
+// Of a block of finger minutiae: a card's alone (formats 0x01010003 to 6), or a record (1 and 2).
+inline constexpr KUInt32 CBEFF_MAKE_CARD_TEMPLATE = 0x20000;
 inline constexpr KUInt32 CBEFF_KEEP_CONFIGURATION = 0x40000;  // with CBEFF_ON_CARD
 inline constexpr KUInt32 CBEFF_SKIP_DEFAULT_VERSION = 0x100000;
 

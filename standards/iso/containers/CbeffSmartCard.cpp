@@ -7,7 +7,7 @@
 #include "standards/iso/cards/BerTlv.h"
 #include "standards/iso/containers/CbeffBytes.h"
 #include "standards/iso/minutiae/FMCRecord.h"
-#include "standards/iso/minutiae/FmrEdition.h"
+#include "standards/iso/minutiae/FmrConversion.h"
 
 // The format of smart cards, in BER-TLV: a biometric information template (BIT) for each record with a block,
 // several in a group template (BIGT). What is said of a block stands in a header template (BHT).
@@ -327,7 +327,8 @@ KResult AddTypes(HConstructedBerTlv hHeader, const CbeffRecord& record) {
   return AddBytes(hHeader, 0x82, [=](BdifWriter& io) { return io(BdifIn<1>(subType)); });
 }
 
-KResult AddHeader(HConstructedBerTlv hInformation, const CbeffRecord& record, KUInt32 flags) {
+KResult AddHeader(HConstructedBerTlv hInformation, const CbeffRecord& record, KUInt32 bdbFormat,
+                  KUInt32 flags) {
   static constexpr AddedObject parameters{
       algorithmParameters,
       {0x91, 0xB1},
@@ -354,20 +355,47 @@ KResult AddHeader(HConstructedBerTlv hInformation, const CbeffRecord& record, KU
   K_TRY(add(0x84, record.creator, text));
   K_TRY(add(0x85, record.bdbValidityPeriod, day));
   K_TRY(add(0x86, record.product, CbeffNumber));
-  K_TRY(AddBytes(hHeader, 0x87, [&](BdifWriter& io) { return io(BdifFormatIdGetOwner(record.bdbFormat)); }));
-  K_TRY(AddBytes(hHeader, 0x88, [&](BdifWriter& io) { return io(BdifFormatIdGetType(record.bdbFormat)); }));
+  K_TRY(AddBytes(hHeader, 0x87, [&](BdifWriter& io) { return io(BdifFormatIdGetOwner(bdbFormat)); }));
+  K_TRY(AddBytes(hHeader, 0x88, [&](BdifWriter& io) { return io(BdifFormatIdGetType(bdbFormat)); }));
   if (flags & CBEFF_ON_CARD) K_TRY(AddAdded(hHeader, record, parameters));
   return ConstructedBerTlvAddDataObjectEx2(hInformation, header);
 }
 
-KResult MakeCardTemplate(const CbeffRecord& record, HBerTlv* phTemplate) {
-  const KUInt16 type = BdifFormatIdGetType(record.bdbFormat);
-  const bool isNormal = type == 3 || type == 4;  // else, 5 and 6, compact
+// Formats of blocks that hold minutiae. Of each pair, the second one places endings at the ends of ridges.
+enum MinutiaeFormat : KUInt32 {
+  Records = 0x01010001,
+  RecordsOfRidges,
+  NormalCards,
+  NormalCardsOfRidges,
+  CompactCards,
+  CompactCardsOfRidges
+};
+
+KResult MakeCardMinutiae(HKBuffer hRecord, HFMCRecord* phMinutiae) {
+  KRef<FMRecord> record;
+  KRef<KFRecord> print;
+  K_TRY(FMRecordCreateFromBuffer(hRecord, 0, BdifStandard::Iso, nullptr, record.Out()));
+  if (record->views.count != 1)
+    return KErrorReportW(keNotSupported, u"A template for cards holds the minutiae of one finger view");
+  K_TRY(FmrFingerViewToKFRecord(static_cast<HFmrFingerView>(&*record->views[0]), 0, print.Out()));
+  return FMCRecordCreateFromKFRecord(print, BdifStandard::Iso, fmr20, FmcrMinutiaFormat::Normal,
+                                     FmcrMinutiaOrder::None, 0, phMinutiae);
+}
+
+KResult MakeCardTemplate(HKBuffer hMinutiae, KUInt32* pFormat, HBerTlv* phTemplate) {
   KRef<FMCRecord> minutiae;
-  K_TRY(FMCRecordCreate(BdifStandard::Iso, fmr20,
-                        isNormal ? FmcrMinutiaFormat::Normal : FmcrMinutiaFormat::Compact, 0,
-                        minutiae.Out()));
-  K_TRY(FMCRecordSetMinutiaeBuffer(minutiae, record.bdbBuffer));
+  if (*pFormat < Records || *pFormat > CompactCardsOfRidges)
+    return KErrorReportW(keNotSupported, u"Templates for cards are made of finger minutiae only");
+  if (*pFormat < NormalCards) {
+    K_TRY(MakeCardMinutiae(hMinutiae, minutiae.Out()));
+    *pFormat += NormalCards - Records;
+  } else {
+    const bool isNormal = *pFormat < CompactCards;
+    K_TRY(FMCRecordCreate(BdifStandard::Iso, fmr20,
+                          isNormal ? FmcrMinutiaFormat::Normal : FmcrMinutiaFormat::Compact, 0,
+                          minutiae.Out()));
+    K_TRY(FMCRecordSetMinutiaeBuffer(minutiae, hMinutiae));
+  }
   return FMCRecordSaveToBerTlv(minutiae, FMCR_USE_TEMPLATE, phTemplate);
 }
 
@@ -380,18 +408,22 @@ KRef<BerTlv> ObjectIn(HKBuffer hBuffer, std::initializer_list<BerTag> tags) {
   return isWhole && std::ranges::find(tags, object->tag) != tags.end() ? object : KRef<BerTlv>();
 }
 
-KResult AddData(HConstructedBerTlv hInformation, const CbeffRecord& record, KUInt32 flags) {
+KResult MakeData(const CbeffRecord& record, KUInt32 flags, KUInt32* pFormat, HBerTlv* phData) {
   if (!record.bdbBuffer)
     return KErrorReportW(keFailed,
                          u"CbeffRecord BIT-BER-TLV DO for off-card comparison mandatory BDB data block (BDT "
                          u"or BD DO) is missing");
   KRef<BerTlv> data = ObjectIn(record.bdbBuffer, {dataTemplateTag, dataTag});
-  if (!data && flags & CBEFF_MAKE_CARD_TEMPLATE) K_TRY(MakeCardTemplate(record, data.Out()));
-  if (data)
-    K_TRY(ConstructedBerTlvAddDataObjectEx2(hInformation, data));
-  else
-    K_TRY(AddValue(hInformation, dataTag, record.bdbBuffer));
+  if (!data && flags & CBEFF_MAKE_CARD_TEMPLATE) return MakeCardTemplate(record.bdbBuffer, pFormat, phData);
+  if (!data) {
+    K_TRY(BerTlvCreate(dataTag, 0, data.Out()));
+    K_TRY(PrimitiveBerTlvSetValue(BerTlvAsPrimitive(data), record.bdbBuffer));
+  }
+  *phData = data.Detach();
+  return 0;
+}
 
+KResult AddPayload(HConstructedBerTlv hInformation, const CbeffRecord& record) {
   if (!record.payload) return 0;
   const KRef<BerTlv> payload = ObjectIn(record.payload, {0x53, 0x73});
   if (!payload)
@@ -422,11 +454,18 @@ KResult MakeInformation(const CbeffRecord& record, KUInt32 flags, HBerTlv* phInf
   KRef<BerTlv> information;
   K_TRY(BerTlvCreate(informationTag, 0, information.Out()));
   const HConstructedBerTlv hInformation = BerTlvAsConstructed(information);
-  const bool isOnCard = flags & CBEFF_ON_CARD;
-  if (isOnCard)
+  if (flags & CBEFF_ON_CARD) {
     for (const AddedObject& reference : references) K_TRY(AddAdded(hInformation, record, reference));
-  K_TRY(AddHeader(hInformation, record, flags));
-  K_TRY(isOnCard ? AddAdded(hInformation, record, configuration) : AddData(hInformation, record, flags));
+    K_TRY(AddHeader(hInformation, record, record.bdbFormat, flags));
+    K_TRY(AddAdded(hInformation, record, configuration));
+  } else {
+    KUInt32 bdbFormat = record.bdbFormat;
+    KRef<BerTlv> data;
+    K_TRY(MakeData(record, flags, &bdbFormat, data.Out()));
+    K_TRY(AddHeader(hInformation, record, bdbFormat, flags));
+    K_TRY(ConstructedBerTlvAddDataObjectEx2(hInformation, data));
+    K_TRY(AddPayload(hInformation, record));
+  }
   *phInformation = information.Detach();
   return 0;
 }

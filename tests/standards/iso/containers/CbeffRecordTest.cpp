@@ -3,6 +3,7 @@
 #include "core/object/KProperty.h"
 #include "core/services/streams/KObjectSaving.h"
 #include "standards/iso/cards/BerTlv.h"
+#include "standards/iso/minutiae/FmrConversion.h"
 #include "tests/KTest.h"
 #include "tests/standards/KTestDamage.h"
 
@@ -275,12 +276,15 @@ TEST(CbeffRecordTest, SavesOnlyWhatCanBeRead) {
   };
   K_FAILS(
       "-6 CbeffRecord of complex (nested) structure does not contain all required attributes defined by "
-      "patron format",
+      "patron format (Records)",
       Save(Record(CBEFF_INCITS_B)));
   K_FAILS(
       "-6 CbeffRecord of simple (basic) structure does not contain all required attributes defined by "
-      "patron format",
-      broken(CBEFF_PIV, [](auto& record) { record.creator = nullptr; }));
+      "patron format (Creator, Fascn)",
+      broken(CBEFF_PIV, [](auto& record) {
+        record.creator = nullptr;
+        record.added = nullptr;
+      }));
   K_FAILS("-1 This patron format does not support integrity or encryption",
           broken(CBEFF_ISO_COMPACT, [](auto& record) { record.integrity = true; }));
   K_FAILS("-6 CbeffRecord of specified patron format can not contain security block (SB)",
@@ -383,6 +387,29 @@ TEST(CbeffRecordTest, MakesTemplatesOfMinutiae) {
   EXPECT_TRUE(Equals(read->bdbBuffer, {0x5F, 0x2E, 3, 1, 2, 0x40}));
   K_OK(Read(Saved(record, CBEFF_MAKE_CARD_TEMPLATE), CBEFF_ISO_SMART_CARD, read.Out()));
   EXPECT_TRUE(Equals(read->bdbBuffer, {0x7F, 0x2E, 5, 0x81, 3, 1, 2, 0x40}));
+
+  KRef<FMRecord> minutiae;
+  K_OK(FMRecordCreateForKFRecord(300, 400, 500, 500, 0, BdifStandard::Iso, fmr20, minutiae.Out()));
+  const auto addView = [&] {
+    const FmrMinutia minutia{100, 200, BdifFPMinutiaType::End, 0, 50};
+    KRef<FmrFingerView> view;
+    K_OK(FMRecordAddFingerViewEx(minutiae, 0, view.Out()));
+    K_OK(FmrFingerViewAddMinutia(view, &minutia));
+    K_OK(KObjectSaveToMemoryN(minutiae, 0, record->bdbBuffer.Out()));
+  };
+  record->bdbFormat = 0x01010001;
+  addView();
+  K_OK(Read(Saved(record, CBEFF_MAKE_CARD_TEMPLATE), CBEFF_ISO_SMART_CARD, read.Out()));
+  EXPECT_TRUE(Equals(read->bdbBuffer, {0x7F, 0x2E, 7, 0x81, 5, 0x41, 0xFC, 0x03, 0xF8, 0}));
+  EXPECT_EQ(read->bdbFormat, 0x01010003u);
+  addView();
+  K_FAILS("-6 A template for cards holds the minutiae of one finger view",
+          Save(record, CBEFF_MAKE_CARD_TEMPLATE));
+  for (const KUInt32 format : {0x001B0201u, 0x001B0003u, 0x01010000u, 0x01010007u}) {
+    record->bdbFormat = format;
+    K_FAILS("-6 Templates for cards are made of finger minutiae only",
+            Save(record, CBEFF_MAKE_CARD_TEMPLATE));
+  }
 }
 
 TEST(CbeffRecordTest, SurvivesDamage) {
