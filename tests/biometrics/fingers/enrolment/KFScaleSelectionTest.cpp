@@ -48,6 +48,16 @@ TEST(KFScaleSelectionTest, FineRidgesAskForMorePixels) {
   }
 }
 
+TEST(KFScaleSelectionTest, AScaleThatShowsAsMuchAsTheUsualOneIsBehindIt) {
+  KRef<KImage> print;
+  KFScale usual, other;
+  K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
+  K_OK(KFPrepareScale(print, print, {500, 500}, {}, &usual));
+  K_OK(KFPrepareScale(print, print, {500, 500}, {.procHorzResolution1 = 385}, &other));
+  EXPECT_GT(usual.score, other.score + other.score / 50);
+  EXPECT_LT(usual.score, other.score + other.score / 10);
+}
+
 TEST(KFScaleSelectionTest, MinutiaeStayWhereTheyAreAtAnyResolution) {
   KRef<KImage> print;
   K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
