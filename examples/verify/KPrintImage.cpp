@@ -28,13 +28,15 @@ KResult RefuseFormat(const KText& fileName) {
 
 }  // namespace
 
-KResult KPrintImageRead(const KText& fileName, HKImage* phImage, KSingle* pRefusedResolution) {
+KResult KImageFileRead(const KText& fileName, HKImage* phImage) {
   KRef<KImageReader> reader;
-  KRef<KImage> image, grey;
   K_TRY(KImageFormatCreateReaderFromFile(nullptr, fileName, 0, reader.Out()));
-  if (reader) K_TRY(KImageReaderRead(reader, 0, nullptr, image.Out()));
-  if (!image) return RefuseFormat(fileName);
-  K_TRY(KImagesConvert(image, kpfGrayscale8U, nullptr, nullptr, grey.Out()));
+  return reader ? KImageReaderRead(reader, 0, nullptr, phImage) : RefuseFormat(fileName);
+}
+
+KResult KPrintImageFromImage(HKImage hImage, HKImage* phPrint, KSingle* pRefusedResolution) {
+  KRef<KImage> grey;
+  K_TRY(KImagesConvert(hImage, kpfGrayscale8U, nullptr, nullptr, grey.Out()));
   const bool isStated =
       !grey->resolutionIsAspectRatio && grey->horzResolution > 0 && grey->vertResolution > 0;
   const bool isUsable = isStated && CanBeOfPrint(grey->horzResolution) && CanBeOfPrint(grey->vertResolution);
@@ -47,8 +49,14 @@ KResult KPrintImageRead(const KText& fileName, HKImage* phImage, KSingle* pRefus
     K_TRY(KImageSetHorzResolution(grey, usualResolution));
     K_TRY(KImageSetVertResolution(grey, usualResolution));
   }
-  *phImage = grey.Detach();
+  *phPrint = grey.Detach();
   return 0;
+}
+
+KResult KPrintImageRead(const KText& fileName, HKImage* phPrint) {
+  KRef<KImage> image;
+  K_TRY(KImageFileRead(fileName, image.Out()));
+  return KPrintImageFromImage(image, phPrint);
 }
 
 KResult KPrintImageDraw(const KDrawnFinger& finger, KUInt64 impressionSeed, HKImage* phImage) {

@@ -1,0 +1,115 @@
+#include "examples/verify/KPrints.h"
+
+#include <cmath>
+#include <cstdio>
+
+#include "biometrics/fingers/extraction/KFExtractor.h"
+#include "biometrics/identification/KMatcher.h"
+#include "core/object/KError.h"
+#include "core/services/streams/KFileStream.h"
+#include "core/services/streams/KObjectSaving.h"
+#include "examples/verify/KMarkedPicture.h"
+#include "examples/verify/KPrintImage.h"
+
+namespace {
+
+struct Print : KNamedImage {
+  KRef<KBuffer> record;
+};
+
+// Red boxes where ridges end, blue ones where they fork, and green ones at cores and deltas.
+KResult SavePicture(HKImage hImage, HKFRecord hRecord, const KText& fileName) {
+  constexpr double small = 3, large = 6;
+  const double scaleX = hImage->horzResolution / 500,
+               scaleY = hImage->vertResolution / 500;  // records count in 500ths of an inch
+  KMarkedPicture picture;
+  K_TRY(picture.Init(hImage));
+  for (const KFMinutia& m : hRecord->subRecords[0]->minutiae) {
+    const KMarkColor color = m.type == KFMinutiaType::End ? kMarkRed : kMarkBlue;
+    const double x = m.x * scaleX, y = m.y * scaleY, angle = m.angle * M_PI / 128, cosine = std::cos(angle),
+                 sine = std::sin(angle);
+    picture.BoxAround(x, y, small, color);
+    picture.Line(x + small * cosine, y + small * sine, x + 3 * small * cosine, y + 3 * small * sine, color);
+  }
+  const auto markSingular = [&](const auto& points) {
+    for (const auto& point : points) picture.BoxAround(point.x * scaleX, point.y * scaleY, large, kMarkGreen);
+  };
+  markSingular(hRecord->cores);
+  markSingular(hRecord->doubleCores);
+  markSingular(hRecord->deltas);
+  return picture.Save(fileName);
+}
+
+KResult Prepare(const KNamedImage& image, Print& print) {
+  constexpr KSingle widest = 2;  // inches: rolled prints have 1.6
+  KSingle refused;
+  print.name = image.name;
+  K_TRY(KPrintImageFromImage(image.image, print.image.Out(), &refused));
+  if (refused > 0)
+    std::printf("%s: says %.0f pixels per inch, which no fingerprint has: taken for 500\n",
+                print.name.c_str(), refused);
+  return KSingle(print.image->width) > widest * print.image->horzResolution
+             ? KErrorReportW(keFormat, u"The image is too wide for one finger: alone, it is taken for a hand")
+             : KResult(0);
+}
+
+// Makes the record by which the finger will be known.
+KResult Extract(const std::string& folder, int nameWidth, Print& print) {
+  KRef<KStopwatch> stopwatch;
+  KRef<KFExtractor> extractor;
+  KRef<KFRecord> record;
+  KInt32 status;
+  K_TRY(KfeCreate(extractor.Out()));
+  const KUInt32 keepImage = kfeReturnNone;
+  K_TRY(KfeSetParameter(extractor, kfeReturnedImage, &keepImage));
+  K_TRY(KStopwatchStartNew(stopwatch.Out()));
+  K_TRY(KfeExtract(extractor, print.image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
+                   record.Out()));
+  const double time = KMillisecondsOf(stopwatch);
+  if (status != kfeStatusExtracted)
+    return KErrorReportW(keFormat, u"The image is not clear enough to know the finger by");
+  K_TRY(KObjectSaveToMemoryN(record, 0, print.record.Out()));
+  K_TRY(SavePicture(print.image, record, folder + "/" + print.name + "-minutiae.png"));
+  std::printf("%-*s  %3d minutiae in %4.1f ms", nameWidth, print.name.c_str(),
+              record->subRecords[0]->minutiae.count, time);
+  return 0;
+}
+
+KResult Enrol(const std::string& folder, const Print& print) {
+  KRef<KFileStream> file;
+  const std::string fileName = folder + "/" + print.name + ".kfr";
+  K_TRY(KFileStreamCreate(fileName, KFileMode::Create, file.Out()));
+  K_TRY(KStreamWrite(file, print.record->ptr, print.record->size));
+  K_TRY(file.Release());
+  std::printf("   enrolled: %s\n", fileName.c_str());
+  return 0;
+}
+
+KResult Verify(const Print& enrolled, const Print& print) {
+  KRef<KMatcher> matcher;
+  KRef<KStopwatch> stopwatch;
+  KInt32 score;
+  K_TRY(KMCreate(matcher.Out()));
+  K_TRY(KStopwatchStartNew(stopwatch.Out()));
+  K_TRY(KMVerify(matcher, enrolled.record->ptr, enrolled.record->size, print.record->ptr, print.record->size,
+                 nullptr, &score));
+  std::printf("   score %4d in %.1f ms: %s\n", score, KMillisecondsOf(stopwatch),
+              score > 0 ? "the same finger" : "another finger");
+  return 0;
+}
+
+}  // namespace
+
+int KVerifyPrints(const std::string& folder, const std::vector<KNamedImage>& prints) {
+  Print first;
+  for (const KNamedImage& image : prints) {
+    Print print;
+    if (Prepare(image, print) < 0 || Extract(folder, KNameWidth(prints), print) < 0)
+      return KFail(image.name, "neither a face nor a clear fingerprint");
+    if ((first.record ? Verify(first, print) : Enrol(folder, print)) < 0)
+      return KFail(print.name, "cannot be compared");
+    if (!first.record) first = print;
+  }
+  std::printf("Pictures with the minutiae: %s/*-minutiae.png\n", folder.c_str());
+  return 0;
+}

@@ -1,0 +1,69 @@
+// With the models that come with the libraries.
+
+#include <regex>
+
+#include "core/services/models/KDataFileManager.h"
+#include "examples/heads/KDrawnHead.h"
+#include "examples/verify/KHand.h"
+#include "examples/verify/KPeople.h"
+#include "examples/verify/KPrintImage.h"
+#include "media/image/KImageCopy.h"
+#include "tests/core/services/models/KTestDataFile.h"
+
+namespace {
+
+class VerificationTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    KRef<KDataFileManager> manager;
+    K_OK(KDataFileManagerGet(manager.Out()));
+    K_OK(KDataFileManagerSearch(manager, K_MODELS));
+  }
+};
+
+KPhoto Photo(const char* name, const KHeadPicture& picture) {
+  KDrawnHead head;
+  EXPECT_EQ(KDrawHead(picture, &head), 0);
+  KPhoto photo({name, head.image});
+  EXPECT_EQ(photo.Enrol(), 0);
+  return photo;
+}
+
+std::string WhatIsPrinted(const std::vector<KPhoto>& photos) {
+  const KTestFolder folder;
+  std::filesystem::create_directory(folder.path);
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(KTellWhoIsWho(folder.path.string(), photos), 0);
+  EXPECT_EQ(std::filesystem::exists(folder.path / "first-face.png"), photos[0].face != nullptr);
+  return testing::internal::GetCapturedStdout();
+}
+
+}  // namespace
+
+TEST_F(VerificationTest, TellsWhoIsWho) {
+  const std::string told = WhatIsPrinted({Photo("first", {}), Photo("again", {.yaw = 8, .seed = 2}),
+                                          Photo("empty", {.eyesX = -2000, .background = {40, 90, 200}})});
+  EXPECT_TRUE(std::regex_search(
+      told,
+      std::regex("first  person 1 .*\nagain  person 1 .*score \\d+ with first\nempty  nobody is found")))
+      << told;
+}
+
+TEST_F(VerificationTest, TellsTheFingersOfAHandApart) {
+  constexpr KUInt32 heights[] = {160, 0, 40, 220};  // of the index finger and those beside it
+  KRef<KImage> slap;
+  K_OK(KImageCreate(kpfGrayscale8U, std::size(heights) * KDrawnPrint::width, KDrawnPrint::height + 240, 0, 0,
+                    slap.Out()));
+  for (KUInt32 y = 0; y < slap->height; y++) std::fill_n(slap->Row(y), slap->width, 235);
+  for (KUInt32 i = 0; i < std::size(heights); i++) {
+    KRef<KImage> print;
+    K_OK(KPrintImageDraw(KDrawFinger(i + 1), 1, print.Out()));
+    K_OK(KImageCopy(print, slap, i * KDrawnPrint::width, heights[i]));
+  }
+  KHand hand;
+  K_OK(hand.FindFingers({"hand", slap}));
+  std::vector<KFPosition> positions, expected{KFPosition::RightIndexFinger, KFPosition::RightMiddleFinger,
+                                              KFPosition::RightRingFinger, KFPosition::RightLittleFinger};
+  for (const KRef<KFSegment>& finger : hand.fingers) positions.push_back(finger->position);
+  EXPECT_EQ(positions, expected);
+}
