@@ -16,7 +16,7 @@ struct KSHistory {
 
 template <class T>  // drops the oldest value when there is no more room
 KResult KSHistoryPush(KSHistory<T>* pHistory, std::type_identity_t<T> value) {
-  K_ARGUMENT(pHistory, pParams, keArgumentNull, "is NULL");
+  K_ARGUMENT_AS(pHistory, u"pParams", keArgumentNull, "is NULL");
   KSHistory<T>& h = *pHistory;
   if (h.capacity < 1) return 0;
   if (h.count == h.capacity) std::copy(h.items + 1, h.items + h.count--, h.items);
