@@ -9,10 +9,10 @@
 
 namespace {
 
-constexpr KInt32 sampleRate = 16000, seconds = 3;
+constexpr KInt32 sampleRate = 16000;
 
 // A buzz whose pitch and colour change all the time.
-KRef<KSoundBuffer> Buzz() {
+KRef<KSoundBuffer> Buzz(KInt32 seconds = 3) {
   KRef<KSoundBuffer> sound;
   (void)KSoundBufferCreate(ksfMono16S, sampleRate, seconds * sampleRate, 0, sound.Out());
   double phase = 0, memory[2] = {};
@@ -43,11 +43,11 @@ KRef<KSRecord> Extract(HKSoundBuffer hSound) {
 }
 
 void ExtractPhrase(benchmark::State& state) {
-  const KRef<KSoundBuffer> sound = Buzz();
+  const KRef<KSoundBuffer> sound = Buzz(KInt32(state.range(0)));
   for (auto _ : state)
     if (!Extract(sound)) state.SkipWithError("no phrase");
 }
-BENCHMARK(ExtractPhrase)->Unit(benchmark::kMillisecond);
+BENCHMARK(ExtractPhrase)->ArgName("seconds")->Arg(3)->Arg(290)->Unit(benchmark::kMillisecond);
 
 void FindSpeech(benchmark::State& state) {
   KRef<KSRobustVadModel> model;

@@ -4,10 +4,36 @@
 #include <cmath>
 #include <numbers>
 
+#include "core/base/KVectorised.h"
+
 namespace {
 
 constexpr KInt32 order = KSLpcAnalyser::order;
+constexpr KInt32 laneCount = 28;  // delays of 0 to the order, and some more that fill vectors
 constexpr KDouble silence = 1e-11;
+
+// How a frame goes with itself at each delay. There are zeros around it, a lane long.
+K_VECTORISED void Correlate(const KDouble* frame, KInt32 count, KDouble* arSums) {
+  KDouble sums[laneCount] = {};
+  for (KInt32 j = 0; j < count; j++)
+    for (KInt32 k = 0; k < laneCount; k++) sums[k] += frame[j] * frame[j + k];
+  std::copy_n(sums, laneCount, arSums);
+}
+
+// The same with a chain of all-pass filters in place of the delays, from the end of the frame on. In each
+// step a filter is one sample behind the one before it, so that all are calculated side by side.
+K_VECTORISED void CorrelateWarped(const KDouble* frame, KInt32 count, KDouble warping, KDouble* arSums) {
+  KDouble sums[laneCount] = {}, chain[laneCount + 1] = {}, before[laneCount] = {};  // what came out of each
+  for (KInt32 i = count - 1; i >= -order; i--) {
+    KDouble next[laneCount];
+    for (KInt32 k = 0; k < laneCount; k++) next[k] = before[k] - warping * (chain[k] - chain[k + 1]);
+    for (KInt32 k = 0; k < laneCount; k++) before[k] = chain[k];
+    chain[0] = frame[i];
+    for (KInt32 k = 0; k < laneCount; k++) chain[k + 1] = next[k];
+    for (KInt32 k = 0; k < laneCount; k++) sums[k] += frame[i + k] * chain[k];
+  }
+  std::copy_n(sums, laneCount, arSums);
+}
 
 // Solves for the weights of the previous samples that predict the next one best.
 bool Predict(const KDouble* arCorrelation, KDouble* arWeights) {
@@ -32,8 +58,13 @@ bool Predict(const KDouble* arCorrelation, KDouble* arWeights) {
 KResult KSLpcAnalyser::GetCepstrum(std::span<const KDouble> samples, KDouble* arCepstrum, bool* pHasResult) {
   if (samples.size() <= order) return KErrorReportW(keInvalidOperation);
   K_TRY(TakeFrame(samples));
-  KDouble correlation[order + 1], weights[order + 1];
-  K_TRY(Correlate(correlation));
+  const KInt32 count = KInt32(samples.size());
+  KDouble correlation[laneCount], weights[order + 1];
+  if (warping == 0)
+    Correlate(frame.begin() + laneCount, count, correlation);
+  else
+    CorrelateWarped(frame.begin() + laneCount, count, warping, correlation);
+  for (KDouble& value : correlation) value /= count;
   *pHasResult = Predict(correlation, weights);
   if (!*pHasResult) return 0;
   for (KInt32 i = 1; i <= order; i++) {  // the last weight is not used
@@ -51,31 +82,9 @@ KResult KSLpcAnalyser::TakeFrame(std::span<const KDouble> samples) {
     for (KInt32 i = 0; i < count; i++)
       window[i] = 0.56 - 0.44 * std::cos(2 * std::numbers::pi * i / (count - 1));
   }
-  K_TRY(frame.SetCount(count));
-  for (KInt32 i = 0; i < count; i++) frame[i] = samples[KSizeType(i)] * (warping > 0 ? window[i] : 1);
-  return 0;
-}
-
-// With itself, farther back each time. Warped, a chain of all-pass filters takes the place of the delays.
-KResult KSLpcAnalyser::Correlate(KDouble* arCorrelation) {
-  const KInt32 count = frame.count;
-  if (warping != 0) K_TRY(warped.CopyFrom(frame));
-  for (KInt32 k = 0; k <= order; k++) {
-    KDouble sum = 0;
-    if (warping == 0) {
-      for (KInt32 j = 0; j < count - k; j++) sum += frame[j] * frame[j + k];
-    } else {
-      KDouble next = 0, filteredNext = 0;  // behind the end there is silence
-      for (KInt32 j = count - 1; j >= 0; j--) {
-        if (k > 0) {
-          const KDouble value = warped[j];
-          warped[j] = filteredNext = next - warping * (value - filteredNext);
-          next = value;
-        }
-        sum += frame[j] * warped[j];
-      }
-    }
-    arCorrelation[k] = sum / count;
-  }
+  K_TRY(frame.SetCount(count + 2 * laneCount));
+  std::ranges::fill(frame, 0);
+  for (KInt32 i = 0; i < count; i++)
+    frame[laneCount + i] = samples[KSizeType(i)] * (warping > 0 ? window[i] : 1);
   return 0;
 }

@@ -14,8 +14,7 @@ struct KSLpcAnalyser {
   KResult GetCepstrum(std::span<const KDouble> samples, KDouble* arCepstrum, bool* pHasResult);
 
  private:
-  KListOf<KDouble> window, frame, warped;
+  KListOf<KDouble> window, frame;
 
   KResult TakeFrame(std::span<const KDouble> samples);
-  KResult Correlate(KDouble* arCorrelation);
 };

@@ -21,36 +21,39 @@ struct Frame {
   KDouble energy;
 };
 
-// The sum of all steps up to each place, weighted by distance, from one of the ends.
-void SumFrom(KInt32 first, KInt32 direction, const KSmoothExpoFilter<KDouble>& filter,
-             const KListOf<KDouble>& steps, KDouble* arSums) {
-  KDouble sum = filter.endSum * steps[first], slope = arSums[first] = filter.endSlope * steps[first];
-  for (KInt32 n = 1, i = first + direction; n < steps.count; n++, i += direction) {
+// The sum of all steps that came so far, weighted by distance.
+struct SideSum {
+  const KSmoothExpoFilter<KDouble>& filter;
+  KDouble sum = 0, slope = 0;
+  bool isEmpty = true;
+
+  KDouble Add(KDouble step) {
+    if (std::exchange(isEmpty, false)) {
+      sum = filter.endSum * step;
+      return slope = filter.endSlope * step;
+    }
     slope = filter.decay * (slope + sum);
-    sum = filter.decay * sum + steps[i];
-    arSums[i] = slope;
+    sum = filter.decay * sum + step;
+    return slope;
   }
-}
+};
 
 // How loud the phrase is around every fourth sample: as loud as the quieter side.
 KResult GetEnvelope(Samples x, KInt32 frameLength, HKSmoothExpo hSmoother, KListOf<KDouble>* pEnvelope) {
   const KInt32 count = (KInt32(x.size()) - envelopeReach) / envelopeStep;
-  KListOf<KDouble> steps, after;
-  K_TRY(steps.SetCount(count));
-  K_TRY(after.SetCount(count));
-  K_TRY(pEnvelope->SetCount(count));
-  for (KInt32 i = 0; i < count; i++) {
+  const auto stepAt = [=](KInt32 i) {
     const KDouble* const at = &x[KSizeType(envelopeStep * i)];
-    steps[i] = std::fabs(at[5] - at[1]) / 3 + std::fabs(at[4] - at[2]) / 2 + std::fabs(at[6] - at[0]) / 6;
-  }
+    return std::fabs(at[5] - at[1]) / 3 + std::fabs(at[4] - at[2]) / 2 + std::fabs(at[6] - at[0]) / 6;
+  };
+  K_TRY(pEnvelope->SetCount(count));
   K_TRY(KSmoothExpoSetSigma(hSmoother, frameLength / 2));
   const KSmoothExpoFilter<KDouble>& filter = hSmoother->doubles;
   KListOf<KDouble>& envelope = *pEnvelope;
-  SumFrom(0, 1, filter, steps, envelope.begin());
-  SumFrom(count - 1, -1, filter, steps, after.begin());
-  for (KInt32 i = 0; i < count; i++)
-    envelope[i] =
-        std::min(envelope[i], after[i]) * 0.25 / filter.endSlope;  // the weights add up to twice that
+  SideSum before{filter}, after{filter};
+  for (KInt32 i = 0; i < count; i++) envelope[i] = before.Add(stepAt(i));
+  for (KInt32 i = count - 1; i >= 0; i--)
+    envelope[i] = std::min(envelope[i], after.Add(stepAt(i))) * 0.25 /
+                  filter.endSlope;  // the weights add up to twice that
   envelope[0] = envelope[1] + 1;
   envelope[count - 1] = envelope[count - 2] + 1;
   return 0;
@@ -90,19 +93,46 @@ KResult GetThreshold(const KListOf<Frame>& frames, KInt32 most, KDouble* pThresh
   return 0;
 }
 
+// How a part of the phrase bends. Samples around it take part as far as they weigh anything.
+class Bends {
+ public:
+  Bends(Samples samples, HKSmoothExpo h) : x(samples), hSmoother(h) {}
+
+  KResult Take(KSizeType start, KSizeType length) {
+    constexpr KDouble reach = 64;  // at that many sigmas, weights have fallen below the last bit of any sum
+    const KSizeType margin = KSizeType(reach * hSmoother->sigma) + 1;
+    first = start - std::min(start, margin);
+    const Samples part = x.subspan(first, std::min(start + length + margin, x.size()) - first);
+    K_TRY(values.SetCount(KInt32(part.size())));
+    return KSmoothExpoFilterDouble(hSmoother, values.count, part.data(), nullptr, values.begin());
+  }
+  Samples At(KSizeType start, KSizeType length) const { return values.Span().subspan(start - first, length); }
+
+ private:
+  Samples x;
+  HKSmoothExpo hSmoother;
+  KSizeType first = 0;
+  KListOf<KDouble> values;
+};
+
 // A row for each digit: the cepstra of all frames, and zeros for those that have none.
-KResult GetCepstra(Samples signal, const KListOf<Frame>& frames, KInt32 length, KDouble warping,
+KResult GetCepstra(Bends signal, const KListOf<Frame>& frames, KInt32 length, KDouble warping,
                    KListOf<KDouble>* pRows) {
+  constexpr KInt32 samplesAtATime = 1 << 16;  // a phrase can last an hour
   KSLpcAnalyser analyser;
   analyser.warping = warping;
   if (frames.count > K_INT_MAX / digitCount) return KErrorReportW(keOverflow);
   K_TRY(pRows->SetCount(digitCount * frames.count));
-  for (KInt32 i = 0; i < frames.count; i++) {
+  for (KInt32 i = 0, taken = -samplesAtATime; i < frames.count; i++) {
+    const KInt32 start = frames[i].start;
+    if (start - taken >= samplesAtATime) {
+      K_TRY(signal.Take(KSizeType(start), KSizeType(samplesAtATime + length)));
+      taken = start;
+    }
     KDouble cepstrum[digitCount] = {};
     bool hasResult = false;
     if (frames[i].energy > 0)
-      K_TRY(analyser.GetCepstrum(signal.subspan(KSizeType(frames[i].start), KSizeType(length)), cepstrum,
-                                 &hasResult));
+      K_TRY(analyser.GetCepstrum(signal.At(KSizeType(start), KSizeType(length)), cepstrum, &hasResult));
     for (KInt32 r = 0; r < digitCount; r++) (*pRows)[r * frames.count + i] = hasResult ? cepstrum[r] : 0;
   }
   return 0;
@@ -142,11 +172,12 @@ KResult KSExtractPhraseFeatures(const KSParamsExtract& params, KInt32 sampleRate
   K_TRY(KSmoothExpoCreate(trend.Out()));
   K_TRY(KSmoothExpoSetSigma(trend, -1 / std::log(trendDecay)));
 
-  KListOf<KDouble> envelope, signal, cepstra, scratch;
+  KListOf<KDouble> envelope, cepstra, scratch;
   KListOf<Frame> frames;
+  const KDouble fewestFrames = shortestPhrase / params.frameStep;
   K_TRY(GetEnvelope(x, frameLength, smoother, &envelope));
   K_TRY(FindFrames(x, envelope, params.frameStep * sampleRate, frameLength, &frames));
-  if (frames.count < shortestPhrase / params.frameStep) return 0;
+  if (frames.count < fewestFrames) return 0;
   KDouble threshold;
   K_TRY(GetThreshold(frames, params.maximalBinFrames, &threshold));
   const auto isKept = [&](const Frame& frame) { return frame.energy >= threshold; };
@@ -157,14 +188,13 @@ KResult KSExtractPhraseFeatures(const KSParamsExtract& params, KInt32 sampleRate
   features.sampleRate = sampleRate;
   features.vectorCount = vectorCount;
   features.elementCount = std::min(KInt32(std::ranges::count_if(frames, isKept)), params.maximalBinFrames);
-  if (features.elementCount == 0) return 0;  // hardly a sound
+  if (features.elementCount < std::min<KDouble>(fewestFrames, params.maximalBinFrames))
+    return 0;  // hardly a sound
   K_TRY(features.elements.Clear());
-  K_TRY(signal.SetCount(KInt32(x.size())));
   KListOf<KUInt64> elements;
   for (KInt32 v = 0; v < vectorCount; v++) {
     K_TRY(KSmoothExpoSetSigma(smoother, params.sigmas[v]));
-    K_TRY(KSmoothExpoFilterDouble(smoother, signal.count, x.data(), nullptr, signal.begin()));
-    K_TRY(GetCepstra(signal.Span(), frames, frameLength, params.lambdas[v], &cepstra));
+    K_TRY(GetCepstra({x, smoother}, frames, frameLength, params.lambdas[v], &cepstra));
     K_TRY(elements.Clear());
     K_TRY(elements.SetCount(frames.count));
     for (KInt32 r = 0; r < digitCount; r++)

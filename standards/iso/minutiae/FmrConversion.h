@@ -17,6 +17,7 @@ KResult FMRecordCreateFromKFRecord(HKFRecord hKFRecord, KUInt32 flags, BdifStand
 KResult FMRecordCreateForKFRecord(KUInt16 sizeX, KUInt16 sizeY, KUInt16 horzResolution,
                                   KUInt16 vertResolution, KUInt32 flags, BdifStandard standard,
                                   KVersion version, HFMRecord* phRecord);
+// In 2.0 all prints share the record's resolution and image size: others are scaled, and the size grows.
 KResult FMRecordAddFingerViewFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord, KUInt32 flags,
                                           HFmrFingerView* phFingerView);
 KResult FmrFingerViewCreateFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord, KUInt32 flags,

@@ -39,6 +39,11 @@ TEST(KSPhraseFeaturesTest, CepstraTellTheFilter) {
   ASSERT_TRUE(hasResult);
   EXPECT_NEAR(cepstrum[0], 1.2, 0.03);
   EXPECT_NEAR(cepstrum[1], -0.7 + 1.2 * 1.2 / 2, 0.03);
+  analyser.warping = -1e-9;  // as good as none
+  KDouble warped[KSLpcAnalyser::order];
+  K_OK(analyser.GetCepstrum(samples, warped, &hasResult));
+  for (KInt32 i = 0; i < KSLpcAnalyser::order; i++) EXPECT_NEAR(warped[i], cepstrum[i], 1e-6) << i;
+  analyser.warping = 0;
   K_OK(analyser.GetCepstrum(std::vector<KDouble>(276), cepstrum, &hasResult));
   EXPECT_FALSE(hasResult);
   K_FAILS("-7 Attempted to execute operation that is not valid for the object",
@@ -62,4 +67,33 @@ TEST(KSPhraseFeaturesTest, SettingsLimitTheFrames) {
   phrase.resize(16 * 276 + 5);
   K_OK(KSExtractPhraseFeatures(params, 11025, phrase, &features, &hasEnough));
   EXPECT_FALSE(hasEnough);
+}
+
+TEST(KSPhraseFeaturesTest, SoundsThatRepeatHaveTheSameFeatures) {  // wherever in a long phrase they come
+  constexpr KInt32 period = 11025, framesOfPeriod = 100, times = 20;
+  const std::vector<KDouble> once = Samples(Speak({120}, "aieua", 11025, 0, 0));
+  std::vector<KDouble> phrase(KSizeType(period * times));
+  for (KSizeType i = 0; i < phrase.size(); i++) phrase[i] = once[i % period];
+  KSBinaryFeatures features;
+  bool hasEnough;
+  K_OK(KSExtractPhraseFeatures({}, 11025, phrase, &features, &hasEnough));
+  ASSERT_GT(features.elementCount, (times - 1) * framesOfPeriod);
+  for (KInt32 i = 5 * framesOfPeriod; i < (times - 5) * framesOfPeriod; i++)
+    ASSERT_EQ(features.elements[i], features.elements[i + framesOfPeriod]) << i;
+}
+
+TEST(KSPhraseFeaturesTest, AFewLoudMomentsAreNoPhrase) {
+  std::mt19937 random(1);
+  std::vector<KDouble> phrase(3 * 11025);
+  for (KDouble& sample : phrase) sample = KDouble(random() % 201) / 1000 - 0.1;
+  for (KSizeType i = 0; i < 1000; i++) phrase[16000 + i] *= 10000;
+  KSParamsExtract params;
+  KSBinaryFeatures features;
+  bool hasEnough;
+  K_OK(KSExtractPhraseFeatures(params, 11025, phrase, &features, &hasEnough));
+  EXPECT_FALSE(hasEnough);
+  params.maximalBinFrames = 5;  // fewer can be asked for
+  K_OK(KSExtractPhraseFeatures(params, 11025, phrase, &features, &hasEnough));
+  EXPECT_TRUE(hasEnough);
+  EXPECT_EQ(features.elementCount, 5);
 }
