@@ -9,7 +9,7 @@ struct KSParamsExtract {
   bool extractTextIndependentFeatures = true;   // off: neither of the next two
   bool extractTextIndependentFeatures1 = true;  // x-vectors
   bool extractTextIndependentFeatures2 = true;  // of the residual networks
-  bool extractAllXVectorFeatures = true;
+  bool extractAllXVectorFeatures = true;        // without effect
   KInt32 maximalBinFrames = 6144;
   KDouble lambdas[2] = {0, 1 / 3.};      // for each kind of analysis, how far low frequencies are spread
   KDouble sigmas[2] = {1 / 3., 1 / 3.};  // and how smooth the signal is, in samples

@@ -30,6 +30,8 @@ KSingle OverlapOf(const KDetectedFace& a, const KDetectedFace& b) {
 K_STRUCT_TYPE(KDetectedFace, .fields = faceFields)
 K_STRUCT_TYPE(KleRotation, .fields = rotationFields)
 
+KInt32 KDetectedFace::EstimateEyeDistance() const { return KInt32((width + height) * 0.2f + 0.5f); }
+
 bool KDetectedFace::IsPlausible() const {
   constexpr KSingle most = 0x1p30f;  // what is no number isn't below it
   return width > 0 && height > 0 && std::abs(x) + std::abs(y) + width + height < most &&

@@ -29,7 +29,8 @@ struct KDetectedFace {
   KSingle faceMaskScore = 0;
 
   KSingle Area() const { return width * height; }
-  bool IsPlausible() const;  // a box of a size that pixels can be counted in
+  KInt32 EstimateEyeDistance() const;  // in pixels, by its size
+  bool IsPlausible() const;            // a box of a size that pixels can be counted in
 };
 K_DECLARE_TYPE(KDetectedFace);
 

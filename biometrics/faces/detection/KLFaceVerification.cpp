@@ -128,9 +128,8 @@ bool IsFace(const Answer& answer, const Square& square, const KLDetectionParams&
   face.faceMaskScore = arScores[Answer::MaskScore];
   if (!(face.confidence * 100 > KSingle(params.confidenceThreshold) - tolerance)) return false;
   if (!SetPoints(answer, square, face)) return false;
-  const KSingle eyeDistance = std::trunc((face.width + face.height) * 0.2f + 0.5f);
-  if (eyeDistance < KSingle(params.minimalInterOcularDistance) ||
-      eyeDistance > KSingle(params.maximalInterOcularDistance))
+  const KInt32 eyeDistance = face.EstimateEyeDistance();
+  if (eyeDistance < params.minimalInterOcularDistance || eyeDistance > params.maximalInterOcularDistance)
     return false;
   SetPose(arScores, face);
   return IsPoseWanted(face, params, quarterTurns);

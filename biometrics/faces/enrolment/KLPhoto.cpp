@@ -1,7 +1,10 @@
 #include "biometrics/faces/enrolment/KLPhoto.h"
 
+#include <algorithm>
+
 #include "biometrics/faces/detection/KLFaceDetection.h"
 #include "biometrics/faces/enrolment/KLIcaoCheck.h"
+#include "biometrics/faces/enrolment/KLPortrait.h"
 #include "biometrics/faces/points/KLFeaturePointDetection.h"
 
 namespace {
@@ -20,19 +23,35 @@ bool HasEyes(const KLAttributes& a) {
          (isWithin || !isGiven || a.workingData.isPlaced);
 }
 
-KResult FindFace(HKImage hImage, const KLParams& params, HKLAttributes hAttributes, bool* pIsFound) {
-  const KRect& given = hAttributes->boundingRect;
+// Where the caller says, or anywhere.
+KResult Look(HKImage hImage, const KLDetectionParams& params, const KRect& given,
+             KListOf<KDetectedFace>* pFaces) {
+  if (given.width == 0 || given.height == 0) return KleDetectFaces(hImage, &params, pFaces);
+  KDetectedFace face;
+  KBoolean isFace = false;
+  K_TRY(KleVerifyFaceRect(hImage, &params, &given, &face, &isFace));
+  return isFace ? pFaces->Add(face) : KResult(0);
+}
+
+// Perhaps there is a face, but one of which no template can be made.
+KResult FindReason(HKImage hImage, const KLParams& params, const KRect& given, Status* pStatus) {
+  constexpr KUInt8 certain = 80;
+  KLDetectionParams any = params.detection;
+  any.minimalInterOcularDistance = 0;
+  any.maximalRoll = 180;
+  any.confidenceThreshold = std::max(any.confidenceThreshold, certain);
   KListOf<KDetectedFace> faces;
-  if (given.width == 0 || given.height == 0) {
-    K_TRY(KleDetectFaces(hImage, &params.detection, &faces));
-  } else {
-    KDetectedFace face;
-    KBoolean isFace = false;
-    K_TRY(KleVerifyFaceRect(hImage, &params.detection, &given, &face, &isFace));
-    if (isFace) K_TRY(faces.Add(face));
-  }
-  *pIsFound = faces.count > 0;
-  if (!*pIsFound) return 0;
+  K_TRY(Look(hImage, any, given, &faces));
+  *pStatus = faces.count == 0 ? Status::ObjectNotFound
+             : faces[0].EstimateEyeDistance() < params.detection.minimalInterOcularDistance ? Status::TooFar
+                                                                                            : Status::BadPose;
+  return 0;
+}
+
+KResult FindFace(HKImage hImage, const KLParams& params, HKLAttributes hAttributes, Status* pStatus) {
+  KListOf<KDetectedFace> faces;
+  K_TRY(Look(hImage, params.detection, hAttributes->boundingRect, &faces));
+  if (faces.count == 0) return FindReason(hImage, params, hAttributes->boundingRect, pStatus);
   K_TRY(KleSetAttributesFromDetectedFace(hAttributes, &faces[0],
                                          params.extraction.faceMaskConfidenceThreshold, true, false));
   const KResult result = KLDetectFeaturePoints(&params.featurePoints, hAttributes, nullptr);
@@ -46,7 +65,10 @@ KResult MakeTemplate(HKFace hFace, const KLParams& params, HKLAttributes hAttrib
   KRef<KLTemplate> faceTemplate;
   K_TRY(KLExtractWithIcaoCheck(hFace, hAttributes, &params.icao, &params.extraction, pStatus,
                                faceTemplate.Out()));
-  return KLAttributesSetTemplateInternal(hAttributes, faceTemplate);
+  K_TRY(KLAttributesSetTemplateInternal(hAttributes, faceTemplate));
+  KRef<KImage> thumbnail;
+  if (faceTemplate) K_TRY(KLCreateThumbnail(hAttributes, &params, thumbnail.Out()));
+  return KLAttributesSetThumbnail(hAttributes, thumbnail);
 }
 
 }  // namespace
@@ -68,9 +90,9 @@ KResult KLCreateTemplateFromPhoto(HKFace hFace, const KLParams* pParams, KBiomet
   }
   K_TRY(KLAttributesSetOriginalImage(attributes, image, nullptr));
 
-  bool isFound = HasEyes(*attributes);
-  if (!isFound) K_TRY(FindFace(image, *pParams, attributes, &isFound));
-  *pStatus = Status::ObjectNotFound;
+  *pStatus = Status::Ok;
+  if (!HasEyes(*attributes)) K_TRY(FindFace(image, *pParams, attributes, pStatus));
+  const bool isFound = *pStatus == Status::Ok;
   if (isFound) K_TRY(MakeTemplate(hFace, *pParams, attributes, pStatus));
   K_TRY(KBiometricAttributesSetStatus(attributes, *pStatus));
   if (isFound && isNew) K_TRY(KFaceAddObject(hFace, attributes));

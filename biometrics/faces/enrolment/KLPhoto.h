@@ -14,5 +14,6 @@
 // Finds the face, its points and its looks, and makes the template. A caller who knows better adds an object
 // before, with the rectangle of the face or its eyes and mouth. Of several faces the best one counts.
 //
-// The status, which the photo gets as well, says why there is no template.
+// The status, which the photo gets as well, says why there is no template. A face that is there, but too
+// small or leaning too far, is TooFar or BadPose.
 KResult KLCreateTemplateFromPhoto(HKFace hFace, const KLParams* pParams, KBiometricStatus* pStatus);

@@ -5,6 +5,7 @@
 #include "biometrics/faces/detection/KLFaceDetection.h"
 #include "biometrics/faces/detection/KLFaceTracking.h"
 #include "biometrics/faces/enrolment/KLExtraction.h"
+#include "biometrics/faces/enrolment/KLPortrait.h"
 #include "biometrics/faces/enrolment/KLStreamResult.h"
 #include "biometrics/faces/points/KLFeaturePointDetection.h"
 #include "biometrics/faces/points/KLImagePart.h"
@@ -282,6 +283,9 @@ KResult GiveResult(KLStream& s, HKLAttributes hAttributes, HKImage* phImage) {
   K_TRY(ClearLiveness(hAttributes));
   if (s.status != Status::Ok) return KBiometricAttributesSetStatus(hAttributes, s.status);
   const HKLAttributes hBase = s.base->attributes;
+  KRef<KImage> thumbnail;
+  K_TRY(KLCreateThumbnail(hBase, &s.params, thumbnail.Out()));
+  K_TRY(KLAttributesSetThumbnail(hAttributes, thumbnail));
   K_TRY(ClearLiveness(hBase));
   K_TRY(KLAttributesCopyFrom(hAttributes, hBase, false));
   K_TRY(KLAttributesSetBaseFrameIndex(hAttributes, s.base->index));

@@ -1,5 +1,5 @@
 // How a biometric engine finds faces, examines them and makes their templates. The fields have the names of
-// its settings, those that begin with "Faces.".
+// its settings, those that begin with "Faces.". A few of these are kept without effect, and say so.
 
 #pragma once
 
@@ -20,7 +20,7 @@ struct KLDetectionParams {
   bool favorLargestFace = false;
   KSingle maximalRoll = 30, maximalYaw = 90, maximalPitch = 90;  // degrees
   bool detectMore = false;                                       // by another network
-  KSingle rollAngleBase = 0;
+  KSingle rollAngleBase = 0;                                     // without effect
   bool detectWithPose = true;  // which also drops what is no face at a second look
   bool useBoxSampling = true;
 };
@@ -29,9 +29,10 @@ struct KLFeaturePointParams {
   bool detectAllFeaturePoints = false, detectBaseFeaturePoints = false;
   bool updateRect = true;
   bool useFacialFeaturePoints = true;
-  KInt32 ffpModelMarkup = 0;
+  KInt32 ffpModelMarkup = 0;  // without effect
   KRef<KString> ffpModelTrack = KLDefaultText(u"faces/detect-segments/feature-points/ibug-track");
   KRef<KString> ffpModelDetect = KLDefaultText(u"faces/detect-segments/feature-points/ibug-detect");
+  // Without effect.
   KRef<KString> ffpModelOrientation = KLDefaultText(u"faces/detect-segments/orientation");
   KUInt16 ffpModelVersion = 0x300;
   KInt32 ffpInitCount = 15;
@@ -40,22 +41,24 @@ struct KLFeaturePointParams {
 
 struct KLExtractionParams {
   KTemplateSize templateSize = KTemplateSize::Medium;
-  KDouble yawAngle = 15, pitchAngle = 15, rollAngle = 0;
-  KUInt8 qualityThreshold = 50;  // a worse face gives no template
-  bool extendedRecord = false;   // with its place and feature points
-  KInt32 extractionScenario = 0;
+  KDouble yawAngle = 15, pitchAngle = 15, rollAngle = 0;  // without effect
+  KUInt8 qualityThreshold = 50;                           // a worse face gives no template
+  bool extendedRecord = false;                            // with its place and feature points
+  KInt32 extractionScenario = 0;                          // without effect
   bool useSmallModel = false;  // these three follow the template size: KLExtractParamsCopy sets them
   KRef<KString> smallModelId = KLDefaultText(u"faces/create-template/small");
   KUInt16 smallModelVersion = 0;
   KSingle smallModelRadius = 4 / 3.f, smallModelCenterEyes = 0.5f;
-  bool smallModelIsColor = false;
+  bool smallModelIsColor = false;  // without effect
   KInt32 smallModelWidth = 128, smallModelHeight = 128;
   bool useMediumModel = true;
   KRef<KString> mediumModelId = KLDefaultText(u"faces/create-template/medium");
   KUInt16 mediumModelVersion = 0x600;
+  // Without effect: this network sees what the large one sees.
   KSingle mediumModelRadius = 1.4f, mediumModelCenterEyes = 0.1f;
   bool mediumModelIsColor = true;
   KInt32 mediumModelWidth = 112, mediumModelHeight = 112;
+
   bool useLargeModel = false;
   KRef<KString> largeModelId = KLDefaultText(u"faces/create-template/large");
   KUInt16 largeModelVersion = 0x500;
@@ -81,7 +84,7 @@ struct KLExtractionParams {
 };
 
 struct KLStreamParams {
-  KInt32 bestRecordCount = 5;
+  KInt32 bestRecordCount = 5;  // without effect
   KUInt8 livenessThreshold = 50;
   KLivenessMode livenessMode = KLivenessMode::None;
   KInt32 livenessMaximalDuration = 30000, livenessBlinkTimeout = 2000;  // milliseconds
@@ -96,7 +99,7 @@ struct KLStreamParams {
   KInt32 livenessActionTimeout = 5000;
   KInt32 extractionFrequency = 10;
   KInt32 maximalTemplateCount = 255;
-  bool parallelExtraction = true;
+  bool parallelExtraction = true;  // without effect
   bool livenessSeparateBlink = true;
   KSingle livenessSeparateBlinkThreshold = 0.85f, livenessSeparateBlinkHysteresis = 0.65f,
           livenessSeparateBlinkOcclusion = 0.25f;
@@ -112,12 +115,12 @@ struct KLTokenImageParams {
   bool dliaBlik = false;
   KInt32 blikWidth = 266, blikHeight = 355;
   KDouble blikBlendWidth = 0.5;
-  KUInt8 tokenQualityThreshold = 50;
+  KUInt8 tokenQualityThreshold = 50;  // without effect: for callers, who hand it to ScoreBy
 };
 
 struct KLIcaoParams {
-  bool icaoRemoveRedEye = false, icaoRemoveBackground = false;
-  KUInt8 icaoBackgroundColor = 209;
+  bool icaoRemoveRedEye = false, icaoRemoveBackground = false;  // in portraits that are cut out
+  KUInt8 icaoBackgroundColor = 209;                             // which it then gets, in grey
   bool checkIcaoCompliance = false;
   bool icaoManualParams = false;  // the check looks only for what the extraction is asked for
   KIcaoWarnings icaoWarningsFilter = KIcaoWarnings::BackgroundUniformity;  // that nobody wants
@@ -129,7 +132,7 @@ struct KLIcaoParams {
   KUInt8 icaoGlassesReflectionThreshold = 50;
 };
 
-struct KLThumbnailParams {
+struct KLThumbnailParams {  // of portraits that come with templates
   bool createThumbnailImage = false;
   KInt32 thumbnailImageWidth = 90;
 };

@@ -85,6 +85,14 @@ TEST(KLStreamTest, SixtyFramesBecomeOneTemplate) {
   }
 }
 
+TEST(KLStreamTest, BringsAThumbnailWhenAsked) {
+  const KLTestPhotoModels models;
+  const Outcome outcome = Film({.thumbnail = {.createThumbnailImage = true}}, FilmOf(1), 1000);
+  ASSERT_EQ(outcome.status, Status::Ok);
+  ASSERT_TRUE(outcome.face->thumbnail);
+  EXPECT_EQ(outcome.face->thumbnail->width, 90u);
+}
+
 TEST(KLStreamTest, FollowsFacesByTheirBoxes) {
   KLTestPhotoModels models;
   constexpr KSingle seenSize = 192;  // six pixels for each that the network gets

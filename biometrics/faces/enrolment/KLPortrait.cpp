@@ -1,0 +1,37 @@
+#include "biometrics/faces/enrolment/KLPortrait.h"
+
+#include "biometrics/faces/documents/KleBackground.h"
+#include "biometrics/faces/documents/KleEyes.h"
+#include "biometrics/faces/documents/KleTokenImage.h"
+#include "biometrics/faces/enrolment/KLIcaoCheck.h"
+#include "biometrics/faces/points/KleColors.h"
+
+KResult KLCreatePortrait(HKLAttributes hAttributes, const KLParams* pParams, HKLAttributes* phPortrait) {
+  K_NOT_NULL(hAttributes);
+  K_NOT_NULL(pParams);
+  K_NOT_NULL(phPortrait);
+  const KLIcaoParams& icao = pParams->icao;
+  KRef<KLAttributes> portrait;
+  K_TRY(
+      KleCreateTokenAttributes(&pParams->tokenImage, hAttributes, icao.icaoRemoveBackground, portrait.Out()));
+  if (icao.icaoRemoveRedEye && KleColors::AreIn(*portrait->originalImage)) K_TRY(KleRemoveRedEye(portrait));
+  if (icao.icaoRemoveBackground) K_TRY(KleRemoveBackground(portrait, icao.icaoBackgroundColor));
+  if (icao.checkIcaoCompliance) K_TRY(KLIcaoCheckToken(&icao, &pParams->extraction, portrait, hAttributes));
+  *phPortrait = portrait.Detach();
+  return 0;
+}
+
+KResult KLCreateThumbnail(HKLAttributes hAttributes, const KLParams* pParams, HKImage* phThumbnail) {
+  K_NOT_NULL(hAttributes);
+  K_NOT_NULL(pParams);
+  K_NOT_NULL(phThumbnail);
+  *phThumbnail = nullptr;
+  if (!pParams->thumbnail.createThumbnailImage || !KleHasTokenImage(*hAttributes)) return 0;
+  KLParams params = *pParams;
+  params.tokenImage.tokenImageWidth = params.thumbnail.thumbnailImageWidth;
+  params.icao.checkIcaoCompliance = false;
+  KRef<KLAttributes> portrait;
+  K_TRY(KLCreatePortrait(hAttributes, &params, portrait.Out()));
+  *phThumbnail = KRef<KImage>(portrait->originalImage).Detach();
+  return 0;
+}
