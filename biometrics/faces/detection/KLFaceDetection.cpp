@@ -7,6 +7,7 @@
 #include "biometrics/faces/detection/KLFaceDetector.h"
 #include "biometrics/faces/detection/KLFaceVerification.h"
 #include "biometrics/faces/points/KLImagePart.h"
+#include "biometrics/faces/points/KLUnmirrored.h"
 #include "core/object/KArray.h"
 #include "core/services/tasks/KTaskProcessor.h"
 #include "media/image/KImageRotateFlip.h"
@@ -16,6 +17,7 @@ static constexpr KInt32 directionCount = 4;
 
 struct KLFaceDetection final : KObject {
   KRef<KImage> image;
+  bool isMirrored = false;  // the photo: the image isn't
   KLDetectionParams params;
   KInt32 uprightTurns = 0;  // that the image needs to stand upright
   KListOf<KDetectedFace> found[directionCount];
@@ -52,6 +54,14 @@ void TurnBack(KDetectedFace& face, KInt32 quarterTurns, const KImage& turned) {
     if (face.pointPresent[i]) face.points[i] = TurnBack(face.points[i], quarterTurns, turned);
   face.roll += KSingle((directionCount - quarterTurns) % directionCount * 90);
   if (face.roll > 180) face.roll -= 360;
+}
+
+void Mirror(KDetectedFace& face, const KImage& image) {
+  const KSingle width = KSingle(image.width);
+  face.x = width - face.x - face.width;
+  for (KDetectedFace::Point& point : face.points) point.x = width - point.x;
+  face.yaw = -face.yaw;
+  face.roll = -face.roll;
 }
 
 KResult KleDetectInOrientation(HKImage hImage, const KLDetectionParams& params, KInt32 uprightTurns,
@@ -94,6 +104,8 @@ KResult KleMergeDetections(KLFaceDetection& detection, KListOf<KDetectedFace>* p
   KleSuppressOverlappingFaces(kleMaximalOverlap, pFaces);
   KleRankDetectedFaces({KInt32(detection.image->width), KInt32(detection.image->height)},
                        detection.params.favorLargestFace, pFaces);
+  if (detection.isMirrored)
+    for (KDetectedFace& face : *pFaces) Mirror(face, *detection.image);
   return 0;
 }
 
@@ -131,11 +143,14 @@ KResult KleCreateDetectionTask(HKImage hImage, const KLDetectionParams* pParams,
   K_NOT_NULL(hImage);
   K_NOT_NULL(pParams);
   K_NOT_NULL(phTask);
+  KRef<KImage> photo;
   KRef<KLFaceDetection> detection;
+  K_TRY(KLUnmirror(hImage, photo.Out()));
   K_TRY(KCreate(detection.Out()));
-  K_TRY(KImagesConvert(hImage, kpfRgb8U, nullptr, nullptr, detection->image.Out()));
+  K_TRY(KImagesConvert(photo, kpfRgb8U, nullptr, nullptr, detection->image.Out()));
+  detection->isMirrored = photo != hImage;
   detection->params = *pParams;
-  detection->uprightTurns = KLUprightTurns(hImage->info->transform);
+  detection->uprightTurns = KLUprightTurns(photo->info->transform);
   return KTaskCreateFor<KLFaceDetection>(KleDetectionTaskCallback, detection, phTask);
 }
 
@@ -171,14 +186,18 @@ KResult KleVerifyFaceRect(HKImage hImage, const KLDetectionParams* pParams, cons
   face.height = KSingle(pFace->height);
   face.confidence = 1;
   K_VALID(face.IsPlausible(), pFace);
-  KRef<KImage> image;
+  KRef<KImage> photo, image;
   KListOf<KDetectedFace> faces;
-  K_TRY(KImagesConvert(hImage, kpfRgb8U, nullptr, nullptr, image.Out()));
+  K_TRY(KLUnmirror(hImage, photo.Out()));
+  K_TRY(KImagesConvert(photo, kpfRgb8U, nullptr, nullptr, image.Out()));
+  if (photo != hImage) Mirror(face, *photo);
   K_TRY(faces.Add(face));
-  K_TRY(KleVerifyDetectedFaces(image, pParams, TurnsFromUpright(0, KLUprightTurns(hImage->info->transform)),
+  K_TRY(KleVerifyDetectedFaces(image, pParams, TurnsFromUpright(0, KLUprightTurns(photo->info->transform)),
                                &faces));
   *pIsFace = faces.count > 0;
-  if (faces.count > 0) *pVerified = faces[0];
+  if (!*pIsFace) return 0;
+  *pVerified = faces[0];
+  if (photo != hImage) Mirror(*pVerified, *photo);
   return 0;
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "biometrics/faces/points/KLImagePart.h"
+#include "biometrics/faces/points/KLUnmirrored.h"
 #include "biometrics/faces/points/KleColors.h"
 #include "biometrics/faces/points/KleCrop.h"
 #include "media/image/KImageCopy.h"
@@ -14,11 +15,12 @@ namespace {
 
 constexpr KInt32 greatestWidth = 24000;
 
-struct Eyes {
+struct Eyes {  // the first one is the right one, or in a mirror the left one
   KPoint first, second;
 
   static Eyes Of(const KLAttributes& a) {
-    return {{a.rightEyeCenter.x, a.rightEyeCenter.y}, {a.leftEyeCenter.x, a.leftEyeCenter.y}};
+    const KPoint right{a.rightEyeCenter.x, a.rightEyeCenter.y}, left{a.leftEyeCenter.x, a.leftEyeCenter.y};
+    return a.originalImage && KLIsMirrored(*a.originalImage) ? Eyes{left, right} : Eyes{right, left};
   }
 
   KInt32 Dx() const { return second.x - first.x; }
@@ -202,6 +204,8 @@ KResult KleCreateTokenAttributes(const KLTokenImageParams* pCreate, HKLAttribute
   K_NOT_NULL(hAttributes);
   K_NOT_NULL(phTokenAttributes);
   const KLAttributes& source = *hAttributes;
+  KLUnmirrored unmirrored;
+  K_TRY(unmirrored.Begin(hAttributes));
   const auto& [firstEye, secondEye] = Eyes::Of(source);
   KleTokenRegion region;
   KRef<KImage> image;
@@ -229,9 +233,9 @@ KResult KleCreateTokenAttributes(const KLTokenImageParams* pCreate, HKLAttribute
 
 KResult KleSetTokenImageRect(HKLAttributes hAttributes) {
   K_NOT_NULL(hAttributes);
-  const KLFeaturePoint &first = hAttributes->rightEyeCenter, &second = hAttributes->leftEyeCenter;
-  const KSingle dx = KSingle(second.x - first.x), dy = KSingle(second.y - first.y),
-                distance = std::hypot(dx, dy);
+  const Eyes eyes = Eyes::Of(*hAttributes);
+  const KPoint first = eyes.first;
+  const KSingle dx = KSingle(eyes.Dx()), dy = KSingle(eyes.Dy()), distance = KSingle(eyes.Distance());
   const auto round = [](KSingle value) { return KInt32(std::round(value)); };
   const KUpdating updating(hAttributes);  // it tells nothing new of the face
   return KLAttributesSetTokenImageRect(hAttributes, {round(first.x + dx / 2 - dy / 4 - 2 * distance),

@@ -9,6 +9,7 @@
 #include "biometrics/faces/enrolment/KleVector.h"
 #include "biometrics/faces/points/KLFaceCrop.h"
 #include "biometrics/faces/points/KLFaceNetwork.h"
+#include "biometrics/faces/points/KLUnmirrored.h"
 #include "media/image/KImageCopy.h"
 
 namespace {
@@ -239,15 +240,17 @@ KResult KLExtractRecord(const KLExtractionParams* pParamsExtract, HKLAttributes 
   K_NOT_NULL(hRecord);
   const Params& params = *pParamsExtract;
   const KUpdating updating(hAttributes);
+  KLUnmirrored unmirrored;
   *pStatus = Status::None;
   K_TRY(hRecord->ClearFeatures());  // of another face: the first ones count
-  K_TRY(KLDetectAttributes(pParamsExtract, hAttributes));
-  K_TRY(KeepEyes(hAttributes, hRecord));
   if (params.extendedRecord) {
     hRecord->rectangle = hAttributes->boundingRect;
     hRecord->hasRectangle = hRecord->rectangle.width != 0 && hRecord->rectangle.height != 0;
     K_TRY(hRecord->featurePoints.CopyFrom(hAttributes->featurePoints));
   }
+  K_TRY(unmirrored.Begin(hAttributes));
+  K_TRY(KLDetectAttributes(pParamsExtract, hAttributes));
+  K_TRY(KeepEyes(hAttributes, hRecord));
   const KUInt8 liveness = hAttributes->livenessConfidence;
   if (params.detectLiveness && (liveness > 100 || liveness < params.livenessConfidenceThreshold)) {
     *pStatus = Status::SpoofDetected;

@@ -8,6 +8,7 @@
 #include "biometrics/faces/documents/KleTokenImage.h"
 #include "biometrics/faces/enrolment/KLExtraction.h"
 #include "biometrics/faces/points/KLImagePart.h"
+#include "biometrics/faces/points/KLUnmirrored.h"
 #include "biometrics/faces/points/KleColors.h"
 #include "media/image/KImageCopy.h"
 
@@ -257,6 +258,8 @@ KResult KLExtractWithIcaoCheck(HKFace hFace, HKLAttributes hAttributes, const KL
   if (icao.checkIcaoCompliance && !icao.icaoManualParams) KLDetectWhatIcaoWarnsOf(icao, &params);
   K_TRY(KLExtractTemplateFromAttributes(hAttributes, &params, pStatus, faceTemplate.Out()));
   if (icao.checkIcaoCompliance) {
+    KLUnmirrored unmirrored;
+    K_TRY(unmirrored.Begin(hAttributes));
     K_TRY(MeasurePhoto(hFace, hAttributes));
     K_TRY(SetWarnings(icao, hFace->isTokenImage, *hAttributes->originalImage, hAttributes));
   }
@@ -273,6 +276,8 @@ KResult KLIcaoCheckToken(const KLIcaoParams* pParams, const KLExtractionParams* 
   KLExtractionParams params;
   K_TRY(KLExtractParamsForIcao(pParams, pExtract, &params));
   const KUpdating updating(hAttributes), updatingToken(hTokenAttributes);
+  KLUnmirrored unmirrored;
+  K_TRY(unmirrored.Begin(hAttributes));
   K_TRY(KLDetectQuality(&params, hAttributes));
   K_TRY(KLDetectAttributes(&params, hAttributes));
   K_TRY(KLIcaoMeasure(hTokenAttributes, hAttributes));

@@ -6,6 +6,7 @@
 
 #include "biometrics/faces/points/FfpModel.h"
 #include "biometrics/faces/points/KLHeatMaps.h"
+#include "biometrics/faces/points/KLUnmirrored.h"
 #include "biometrics/model/FpHead.h"
 #include "biometrics/model/KTrainedModel.h"
 #include "core/object/KError.h"
@@ -118,6 +119,8 @@ KResult KLDetectFeaturePoints(const KLFeaturePointParams* pParamsFeaturePoints, 
   if (!pParamsFeaturePoints->useFacialFeaturePoints) return 0;
 
   const KUpdating updating(hAttributes);
+  KLUnmirrored unmirrored;
+  K_TRY(unmirrored.Begin(hAttributes));
   Detection detection(*pParamsFeaturePoints, a);
   K_TRY(detection.LoadModel());
   K_TRY(isNew ? detection.Find() : detection.Follow());

@@ -214,6 +214,37 @@ TEST(KLPhotoTest, SaysWhyThereIsNoTemplate) {
   EXPECT_EQ(Process(empty), "-7 The face has no image");
 }
 
+TEST(KLPhotoTest, KnowsPeopleInPhotosThatWereStoredInAMirror) {
+  const KLTestPhotoModels models;
+  const KRef<KImage> photo = KLTestPhotoOf(3);
+  const KRef<KFace> upright = SampleOf(photo);
+  ASSERT_EQ(Process(upright), "Ok");
+  const KLFeaturePoint eye = FaceIn(upright).rightEyeCenter;
+  const KInt32 x = eye.x, y = eye.y, toRight = kltPhotoWidth - 1 - x, toBottom = kltPhotoHeight - 1 - y;
+  using enum KImageRotateFlipType;
+  const struct {
+    KImageRotateFlipType transform;
+    KInt32 eyeX, eyeY;  // as stored
+  } cases[] = {{FlipX, toRight, y},
+               {FlipY, x, toBottom},
+               {Rotate90 | FlipX, y, x},
+               {Rotate270 | FlipX, toBottom, toRight}};
+  for (const auto& [transform, eyeX, eyeY] : cases) {
+    SCOPED_TRACE(KInt32(transform));
+    KRef<KImage> stored;
+    K_OK(KImageRotateFlip(photo, transform, stored.Out()));
+    stored->info->transform = transform;  // each undoes itself
+    const KRef<KFace> mirrored = SampleOf(stored);
+    for (KInt32 i = 0; i < 2; i++) {  // also when the face is known already
+      ASSERT_EQ(Process(mirrored), "Ok");
+      EXPECT_GE(Compare(RecordIn(upright), RecordIn(mirrored)), 48);
+      EXPECT_NEAR(FaceIn(mirrored).rightEyeCenter.x, eyeX, 3);
+      EXPECT_NEAR(FaceIn(mirrored).rightEyeCenter.y, eyeY, 3);
+      EXPECT_EQ(FaceIn(mirrored).originalImage, stored);
+    }
+  }
+}
+
 TEST(KLPhotoTest, BringsAThumbnailWhenAsked) {
   const KLTestPhotoModels models;
   const KRef<KFace> photo = SampleOf(KLTestPhotoOf(1));
