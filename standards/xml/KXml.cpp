@@ -20,6 +20,27 @@ bool KXmlAreAlike(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }
 
+// Characters beyond 16 bits are two units each.
+static bool IsNameCharacter(KWChar c, bool isFirst) {
+  struct Range {
+    KWChar first, last;
+  };
+  constexpr Range anywhere[] = {{u'A', u'Z'},     {u'_', u'_'},     {u'a', u'z'},     {0xC0, 0xD6},
+                                {0xD8, 0xF6},     {0xF8, 0x2FF},    {0x370, 0x37D},   {0x37F, 0x1FFF},
+                                {0x200C, 0x200D}, {0x2070, 0x218F}, {0x2C00, 0x2FEF}, {0x3001, 0xDB7F},
+                                {0xDC00, 0xDFFF}, {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD}};
+  constexpr Range inside[] = {{u'-', u'.'}, {u'0', u'9'}, {0xB7, 0xB7}, {0x300, 0x36F}, {0x203F, 0x2040}};
+  const auto holds = [c](const Range& range) { return c >= range.first && c <= range.last; };
+  return std::ranges::any_of(anywhere, holds) || (!isFirst && std::ranges::any_of(inside, holds));
+}
+bool KXmlIsName(std::u16string_view name) {
+  const KSizeType colon = name.find(u':');
+  const std::u16string_view part = name.substr(0, colon), rest = name.substr(part.size());
+  return !part.empty() && IsNameCharacter(part[0], true) &&
+         std::ranges::all_of(part, [](KWChar c) { return IsNameCharacter(c, false); }) &&
+         (rest.empty() || (rest.find(u':', 1) == rest.npos && KXmlIsName(rest.substr(1))));
+}
+
 std::string KXmlElement::Text() const {
   std::string text;
   for (const pugi::xml_node part : pugi::xml_node(node).children())

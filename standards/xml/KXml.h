@@ -21,6 +21,7 @@ class xml_document;
 }  // namespace pugi
 
 bool KXmlAreAlike(std::string_view a, std::string_view b);  // but for the case of their letters
+bool KXmlIsName(std::u16string_view name);                  // of an element, with a prefix or without
 
 class KXmlElement {  // a place in a document, valid as long as it; may be none
  public:

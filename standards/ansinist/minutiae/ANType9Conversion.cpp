@@ -371,8 +371,9 @@ KResult ANType9RecordFromKFRecord(KVersion version, KInt32 idc, KBoolean standar
   K_TRY(ANType9RecordCreate(
       version, idc, BdifFPImpressionType(KnownImpression(hNFRecord->impressionType, isPalm, version)), false,
       flags | (hasFeaturesOutside ? KUInt32(AN_SKIP_AREA_CHECK) : 0), record.Out()));
-  K_TRY(ANType9RecordSetMinutiaeFormat(record, standardFormat));
-  if (version >= an50 && !standardFormat) {
+  const bool isStandard = standardFormat || version < an50;
+  K_TRY(ANType9RecordSetMinutiaeFormat(record, isStandard));
+  if (!isStandard) {
     KRef<FMRecord> features;
     // 5.0 takes no ridge count of 0, which prints have. Those of the later edition begin with 1.
     K_TRY(FMRecordCreateFromKFRecord(hNFRecord, flags & featureFlags, BdifStandard::Ansi,

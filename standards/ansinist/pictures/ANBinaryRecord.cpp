@@ -108,9 +108,8 @@ KResult ANBinaryRecord::TakeFields() {
 KResult ANBinaryRecord::ReadBytes(HKBuffer hBytes, KUInt32 readFlags) {
   const auto bytes = KBufferBytes(hBytes);
   if (bytes.size() < KSizeType(Layout().size))
-    return BdifConformanceTestReport(&conformanceTestResults, readFlags & AN_COLLECT_CONFORMANCE_RESULTS,
-                                     {anLengthField, -1, bctStructure, bctFatal, keFormat},
-                                     Layout().tooShort);
+    return ANRecordReport(this, readFlags, {anLengthField, -1, bctStructure, bctFatal, keFormat},
+                          Layout().tooShort);
   if (commonSize + KInt64(bytes.size()) > K_INT_MAX) return KErrorReportW(keOverflow);
   const KSizeType headSize = GetHeadSize(bytes);
   K_TRY(head.Clear());
@@ -150,7 +149,7 @@ KResult ANBinaryRecord::GetWithFields(HANRecord* phRecord) {
     return KCopyOut(KRef<ANRecord>(this), phRecord);
   KRef<ANRecord> copy;
   KRef<KBuffer> bytes;
-  K_TRY(ANRecordCreate(recordType, version, -1, ANValidationLevel::Standard, false, 0, copy.Out()));
+  K_TRY(ANRecordCreateCore(recordType, version, -1, ANValidationLevel::Standard, false, 0, copy.Out()));
   K_TRY(Join(*this, data, bytes.Out()));
   K_TRY(static_cast<HANBinaryRecord>(&*copy)->ReadBytes(bytes, 0));
   *phRecord = copy.Detach();

@@ -22,6 +22,7 @@ struct ANBinaryRecord : ANRecord {
 
   KInt32 Value(KInt32 fieldNumber) const;
   KResult SetValue(KInt32 fieldNumber, KInt32 value);
+  KResult AddField(KInt32 fieldNumber) { return SetValue(fieldNumber, Value(fieldNumber)); }  // if need be
   bool HasImageData() const { return !KBufferBytes(data).empty(); }
 
   KResult Init() override;

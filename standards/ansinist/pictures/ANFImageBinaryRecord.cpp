@@ -284,6 +284,7 @@ KResult ANFImageBinaryRecord::SetImage(HKImage hImage) {
                        image.Out()));
   K_TRY(IsGrayscale() ? ANRecordSetImageData(this, anFingerprintImage, image, Compression())
                       : ANBinaryImageToRecordData(this, image, BinaryCompression()));
+  K_TRY(AddField(compressionField));
   return SetLineLengths(image);
 }
 

@@ -12,6 +12,7 @@ struct ANImageBinaryRecord : ANBinaryRecord {
   KInt32 VertLineLength() const { return Value(vllField); }
   virtual bool IsLineLength(KInt32 value) const { return version <= an40 || value >= 10; }
 
+  KResult AddKnownFields() override { return AddField(isrField); }
   KResult CheckConsistency(const ANCheck& check) override;
 
   virtual KResult GetScanResolution(KUInt32* pValue) = 0;

@@ -10,7 +10,7 @@
 enum : KInt32 { anAnyImage = 0, anFingerprintImage = 1, anFaceImage = 2 };  // profiles of JPEG 2000
 
 // A new record of level Standard for a picture that will be packed so: an ANImageCompressionAlgorithm, in
-// Types 5 and 6 an ANBinaryImageCompressionAlgorithm.
+// Types 5 and 6 an ANBinaryImageCompressionAlgorithm. Unlike one of ANRecordCreate, it isn't being updated.
 KResult ANImageRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc, KInt32 compression,
                             KUInt32 flags, HANRecord* phRecord);
 

@@ -253,7 +253,10 @@ KResult ANType8RecordSetSignatureRepresentationType(HANType8Record hRecord,
                                                     ANSignatureRepresentationType value) {
   K_TRY(ANRecordCheckStandard(hRecord));
   K_VALID_ENUM(value);
-  return hRecord->SetValue(ANType8Record::srtField, KInt32(value));
+  K_TRY(hRecord->SetValue(ANType8Record::srtField, KInt32(value)));
+  if (!hRecord->IsVectorData()) return 0;  // a picture brings its size
+  K_TRY(hRecord->AddField(ANType8Record::hllField));
+  return hRecord->AddField(ANType8Record::vllField);
 }
 
 KResult ANType8RecordGetPenVectorCount(HANType8Record hRecord, KInt32* pValue) {

@@ -10,13 +10,20 @@ static bool HasLength(HKString hText, KSizeType most) {
   return length >= 1 && length <= most;
 }
 
-static const KWChar* FaultOfAnnotation(const ANAnnotation& value, KVersion version) {
+KResult ANAnnotationIsValid(const ANAnnotation* pValue, KVersion version, KBoolean strictLengths,
+                            KBoolean* pResult) {
   constexpr KSizeType anyLength = K_INT_MAX;
-  const bool hasLimits = version == an50;
-  const bool isValid =
-      KDateTimeIsValid(value.gmt) && HasLength(value.processingAlgorithmName, hasLimits ? 64 : anyLength) &&
-      HasLength(value.algorithmOwner, 64) && HasLength(value.processDescription, hasLimits ? 255 : anyLength);
-  return isValid ? nullptr : u"is invalid";
+  K_NOT_NULL(pValue);
+  K_NOT_NULL(pResult);
+  const bool hasLimits = strictLengths && version == an50;
+  *pResult = KDateTimeIsValid(pValue->gmt) &&
+             HasLength(pValue->processingAlgorithmName, hasLimits ? 64 : anyLength) &&
+             HasLength(pValue->algorithmOwner, 64) &&
+             HasLength(pValue->processDescription, hasLimits ? 255 : anyLength);
+  return 0;
+}
+static const KWChar* FaultOfAnnotation(const ANAnnotation& value, KVersion version) {
+  return ANHolds(ANAnnotationIsValid, &value, version, true) ? nullptr : u"is invalid";
 }
 static constexpr ANItem annotationItems[] = {
     ANItemOf<ANMoment<true>, &ANAnnotation::gmt>(u"has an invalid GMT value"),
@@ -39,6 +46,12 @@ static const KWChar* FaultOfDevice(const ANMakeModelSerialNumber& value, KVersio
          : !HasLength(value.model, most)        ? u"invalid model value in a"
          : !HasLength(value.serialNumber, most) ? u"invalid serial number value in a"
                                                 : nullptr;
+}
+KResult ANMakeModelSerialNumberIsValid(const ANMakeModelSerialNumber* pValue, KBoolean* pResult) {
+  K_NOT_NULL(pValue);
+  K_NOT_NULL(pResult);
+  *pResult = !FaultOfDevice(*pValue, {});
+  return 0;
 }
 static constexpr ANItem deviceItems[] = {
     ANItemOf<ANPlainText, &ANMakeModelSerialNumber::make>(),

@@ -12,6 +12,8 @@ struct ANAnnotation {
 };
 K_DECLARE_TYPE(ANAnnotation);
 extern const ANLayout anAnnotations;
+KResult ANAnnotationIsValid(const ANAnnotation* pValue, KVersion version, KBoolean strictLengths,
+                            KBoolean* pResult);  // strict: 5.0 has shorter texts
 
 struct ANMakeModelSerialNumber {
   KRef<KString> make, model, serialNumber;
@@ -19,6 +21,7 @@ struct ANMakeModelSerialNumber {
 };
 K_DECLARE_TYPE(ANMakeModelSerialNumber);
 extern const ANLayout anMakeModelSerialNumber;
+KResult ANMakeModelSerialNumberIsValid(const ANMakeModelSerialNumber* pValue, KBoolean* pResult);
 
 KResult ANRecordIsValidDeviceUniqueIdentifier(const KText& text, KInt32 recordTypeNumber, KVersion version,
                                               KBoolean* pResult);

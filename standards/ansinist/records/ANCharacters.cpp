@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/base/KEncoding.h"
+#include "core/base/KStringBuilder.h"
 #include "standards/ansinist/records/ANTemplate.h"
 #include "standards/ansinist/records/ANType1Record.h"
 
@@ -59,7 +61,26 @@ const Fault* FaultOfSwitches(std::string_view text, const ANRecord& record, cons
   return nullptr;
 }
 
+bool IsUtf8(std::string_view bytes) {
+  if (std::ranges::none_of(bytes, IsBeyondAscii)) return true;
+  KInt32 length;
+  KSizeType used = 0;
+  return KEncodingGetCharsW(KEncoding::Utf8, bytes.data(), bytes.size(), kefLast, &used, nullptr, 0,
+                            &length) >= 0 &&
+         used == bytes.size();
+}
+
 }  // namespace
+
+KResult ANTextFromBytes(std::string_view bytes, bool* pIsUtf8, HKString* phText) {
+  *pIsUtf8 = IsUtf8(bytes);
+  if (*pIsUtf8) return KStringCreate(bytes, phText);
+  KStringBuilder text;
+  KWChar* room;
+  K_TRY(text.Extend(bytes.size(), &room));
+  for (const KAChar c : bytes) *room++ = KUInt8(c);
+  return text.ToString(phText);
+}
 
 KResult ANCheckCharacters(const ANCheck& check) {
   const ANRecord& record = *check.hRecord;

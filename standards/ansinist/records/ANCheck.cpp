@@ -7,8 +7,7 @@
 
 KResult ANCheck::Report(KInt32 fieldNumber, KInt32 index, const KText& message, KInt32 level,
                         KInt32 errorCode) const {
-  return BdifConformanceTestReport(&hRecord->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
-                                   {fieldNumber, index, level, bctFailed, errorCode}, message);
+  return ANRecordReport(hRecord, flags, {fieldNumber, index, level, bctFailed, errorCode}, message);
 }
 
 KResult ANCheck::Run() const {
@@ -25,18 +24,12 @@ KResult ANCheck::Run() const {
   return 0;
 }
 
-// An error has no number of the field, as findings have.
-KResult ANCheck::ReportMissing(const ANFieldInfo& info) const {
-  const KWChar* const message = u"Mandatory field not found in a record";
-  return flags & AN_COLLECT_CONFORMANCE_RESULTS ? Report(info.number, -1, message, bctValue, keArgument)
-                                                : KErrorReportW(keArgument, message, info.code);
-}
 KResult ANCheck::CheckPresence(const ANFieldInfo& info) const {
   if (!info.IsIn(hRecord->version)) return 0;
   const HANField hField = hRecord->Find(info.number);
   if (info.isMandatory && !hField) {
     if (IsMending()) return ANRecordAddField(hRecord, info.number, nullptr);
-    K_TRY(ReportMissing(info));
+    K_TRY(Report(info.number, -1, u"Mandatory field not found in a record", bctValue, keArgument));
     return info.layout && info.layout->notFound
                ? Report(info.number, -1, info.layout->notFound, bctConsistency, info.layout->errorCode)
                : KResult(0);

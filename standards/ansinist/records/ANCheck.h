@@ -24,5 +24,4 @@ struct ANCheck {
  private:
   ANContext Context() const { return {*hRecord, hRecord->version, true, IsMending(), isReading}; }
   KResult CheckPresence(const ANFieldInfo& info) const;
-  KResult ReportMissing(const ANFieldInfo& info) const;
 };

@@ -25,8 +25,7 @@ struct Reading {
   KInt32 index = 0;  // of the subfield
 
   KResult Report(const KText& message) const {
-    return BdifConformanceTestReport(&hRecord->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
-                                     {anContentField, index, bctValue, bctFailed, keFormat}, message);
+    return ANRecordReport(hRecord, flags, {anContentField, index, bctValue, bctFailed, keFormat}, message);
   }
   KResult ReadEntry(const ANTexts& items, ANContentEntry* pEntry, bool* pIsRead) const;
   KResult CheckFirst(const ANContentEntry& entry, ANSubField& subField, KInt32 count) const;

@@ -125,22 +125,7 @@ KResult ANFieldSetItemCapacity(HANField hField, KInt32 value) {
 KResult ANFieldCheckReadOnly(HANField hField) {
   K_NOT_NULL(hField);
   const KRef<ANRecord> record = RecordOf(*hField);
-  if (!record) return 0;
-  const ANRecordType& type = *record->recordType;
-  const KWChar* refusal = nullptr;
-  if (hField->number == anLengthField)
-    refusal = u"The LEN field of a record is read-only";
-  else if (hField->number == anIdcField)
-    refusal = type.IsFirst() ? u"The VER field of a Type-1 record is read-only"
-                             : u"The IDC field of a record is read-only";
-  else if (hField->number == anDataField && type.dataType != ANRecordDataType::Ascii)
-    refusal = u"The DATA field of a record is read-only";
-  else if (record->validationLevel == ANValidationLevel::Standard &&
-           type.IsStandardField(record->version, hField->number))
-    refusal = u"The standard field is read-only";
-  else if (hField->number == anContentField && type.IsFirst())
-    refusal = u"The CNT field of a Type-1 record is read-only";
-  return refusal ? KErrorReportW(keNotSupported, refusal) : KResult(0);
+  return record ? ANRecordCheckReadOnly(record, hField->number) : KResult(0);
 }
 KResult ANFieldSetValue(HANField hField, const KText& value) {
   return ChangeOnlySubField(hField, ANSubFieldSetValue, value);

@@ -1,14 +1,17 @@
 #include "standards/ansinist/records/ANRecord.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "core/base/KFormat.h"
 #include "core/base/KIntegerText.h"
+#include "core/object/KError.h"
 #include "core/services/lists/KCollection.h"
 #include "standards/ansinist/records/ANCheck.h"
 #include "standards/ansinist/records/ANContent.h"
 #include "standards/ansinist/records/ANLayout.h"
 #include "standards/ansinist/records/ANTemplate.h"
+#include "standards/xml/KXml.h"
 
 namespace {
 
@@ -55,6 +58,16 @@ K_OBJECT_TYPE(ANRecord, KObject, .constructors = constructors, .properties = pro
 KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
                        ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
                        HANRecord* phRecord) {
+  K_TRY(ANRecordCreateCore(hRecordType, version, idc, validationLevel, validated, flags, phRecord));
+  if (validationLevel != ANValidationLevel::Standard) return 0;
+  const KResult result = (*phRecord)->AddKnownFields();
+  (*phRecord)->isValidated = validated;
+  if (result < 0) (void)KRelease(std::exchange(*phRecord, nullptr));
+  return result;
+}
+KResult ANRecordCreateCore(HANRecordType hRecordType, KVersion version, KInt32 idc,
+                           ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
+                           HANRecord* phRecord) {
   K_NOT_NULL(hRecordType);
   const bool isFirst = hRecordType->IsFirst();
   if (version < hRecordType->version)
@@ -100,8 +113,8 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
   K_NOT_NULL(hSrcRecord);
   K_NOT_NULL(phRecord);
   KRef<ANRecord> copy;
-  K_TRY(ANRecordCreate(hSrcRecord->recordType, hTemplate->version, -1, hSrcRecord->validationLevel, false,
-                       flags | hSrcRecord->flags, copy.Out()));
+  K_TRY(ANRecordCreateCore(hSrcRecord->recordType, hTemplate->version, -1, hSrcRecord->validationLevel, false,
+                           flags | hSrcRecord->flags, copy.Out()));
   K_TRY(copy->fields.Leave(0, copy->fields.count));
   if (!copy->IsBinary()) copy->size = 0;
   K_TRY(copy->CopyContent(*hSrcRecord));
@@ -115,8 +128,11 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
       KRef<ANSubField> subFieldCopy;
       K_TRY(KCreate(subFieldCopy.Out()));
       K_TRY(subFieldCopy->items.CopyFrom(subField->items));
-      K_TRY(subFieldCopy->itemTypes.CopyFrom(subField->itemTypes));
-      subFieldCopy->name = subField->name;
+      if (const ANSubFieldNames* const names = subField->names.get()) {
+        subFieldCopy->names = std::make_unique<ANSubFieldNames>();
+        subFieldCopy->names->element = names->element;
+        K_TRY(subFieldCopy->names->items.CopyFrom(names->items));
+      }
       K_TRY(ANFieldInsertSubFieldCore(fieldCopy, fieldCopy->subFields.count, subFieldCopy));
     }
     K_TRY(ANRecordJoinField(copy, copy->fields.count, fieldCopy));
@@ -350,8 +366,13 @@ KResult ANRecordAddField(HANRecord hRecord, KInt32 fieldNumber, const KText& val
   if (pIndex) *pIndex = index;
   return 0;
 }
+static bool IsElementPath(std::u16string_view path) {
+  return std::ranges::all_of(path | std::views::split(u'/'), [](const auto& step) {
+    return KXmlIsName({step.begin(), step.end()});
+  });
+}
 KResult ANRecordInsertField(HANRecord hRecord, KInt32 index, KInt32 fieldNumber, const KText& value,
-                            HANField* phField) {
+                            HANField* phField, const KText& name) {
   K_NOT_NULL(hRecord);
   K_IN_RANGE(index, 0, hRecord->fields.count);
   K_TRY(CheckFieldNumber(fieldNumber));
@@ -359,10 +380,12 @@ KResult ANRecordInsertField(HANRecord hRecord, KInt32 index, KInt32 fieldNumber,
     return KErrorReportW(keInvalidOperation, u"Field with specified fieldNumber already exists in a record");
   if (const KWChar* const fault = OrderFaultOf(*hRecord, index, fieldNumber))
     return KErrorReportW(keInvalidOperation, fault);
+  K_VALID(KStringIsNullOrEmpty(name) || IsElementPath(KStringViewW(name)), name);
   KRef<KString> header;
   KRef<ANField> field;
   K_TRY(ANRecordFormatHeader(hRecord, fieldNumber, header.Out()));
   K_TRY(ANFieldCreate(fieldNumber, header, value, field.Out()));
+  if (!KStringIsNullOrEmpty(name)) K_TRY(KStringGet(name, field->name.Out()));
   K_TRY(ANRecordJoinField(hRecord, index, field));
   if (phField) *phField = field.Detach();
   return 0;
@@ -389,6 +412,45 @@ KResult ANRecordJoinSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index
   K_TRY(ANFieldInsertSubFieldCore(field, 0, hSubField));
   const auto isBefore = [=](const KRef<ANField>& other) { return other->number < fieldNumber; };
   return ANRecordJoinField(hRecord, KInt32(std::ranges::count_if(hRecord->fields, isBefore)), field);
+}
+KResult ANRecordCheckReadOnly(HANRecord hRecord, KInt32 fieldNumber) {
+  const ANRecordType& type = *hRecord->recordType;
+  const KWChar* refusal = nullptr;
+  if (fieldNumber == anLengthField)
+    refusal = u"The LEN field of a record is read-only";
+  else if (fieldNumber == anIdcField)
+    refusal = type.IsFirst() ? u"The VER field of a Type-1 record is read-only"
+                             : u"The IDC field of a record is read-only";
+  else if (fieldNumber == anDataField && type.dataType != ANRecordDataType::Ascii)
+    refusal = u"The DATA field of a record is read-only";
+  else if (hRecord->validationLevel == ANValidationLevel::Standard &&
+           type.IsStandardField(hRecord->version, fieldNumber))
+    refusal = u"The standard field is read-only";
+  else if (fieldNumber == anContentField && type.IsFirst())
+    refusal = u"The CNT field of a Type-1 record is read-only";
+  return refusal ? KErrorReportW(keNotSupported, refusal) : KResult(0);
+}
+KResult ANRecordAddSubFieldWithItems(HANRecord hRecord, KInt32 fieldNumber, KInt32 count, const KText& value,
+                                     HANSubField* phSubField) {
+  K_NOT_NULL(hRecord);
+  K_TRY(CheckFieldNumber(fieldNumber));
+  K_ARGUMENT(count >= 1, count, keArgumentOutOfRange, "is less than one");
+  K_TRY(ANRecordCheckReadOnly(hRecord, fieldNumber));
+  const ANField* const hField = hRecord->Find(fieldNumber);
+  KRef<ANSubField> subField;
+  K_TRY(ANSubFieldCreate(value, subField.Out()));
+  K_TRY(subField->items.SetCount(count));
+  K_TRY(ANRecordJoinSubField(hRecord, fieldNumber, hField ? hField->subFields.count : 0, subField));
+  if (phSubField) *phSubField = subField.Detach();
+  return 0;
+}
+KResult ANRecordAddFieldSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 count, KInt32* pIndex,
+                                 HANField* phField, HANSubField* phSubField) {
+  K_ARGUMENT(phField || phSubField, phField, keArgumentNull, "is NULL");
+  K_TRY(ANRecordAddSubFieldWithItems(hRecord, fieldNumber, count, nullptr, phSubField));
+  const KRef<ANField> field(hRecord->Find(fieldNumber));
+  if (pIndex) *pIndex = field->subFields.count;
+  return phField ? KCopyOut(field, phField) : KResult(0);
 }
 KResult ANRecordRemoveSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index) {
   const HANField hField = hRecord->Find(fieldNumber);
@@ -433,6 +495,34 @@ KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest
                                           KInt32* pValueCount) {
   K_NOT_NULL(hRecord);
   return KCollectionToArray(hRecord->conformanceTestResults, parValues, pValueCount);
+}
+
+// ---- Findings ----
+
+static KResult FormatPlace(const ANRecord& record, KInt32 idc, const BdifFinding& finding,
+                           HKString* phPlace) {
+  const ANRecordType& type = *record.recordType;
+  KStringBuilder place;
+  K_TRY(KStringBuilderAppendFormatW(&place, u"Type-{I}", type.number));
+  if (idc < 0 && record.fields.count > 1) K_TRY(ANRecordGetIdc(const_cast<HANRecord>(&record), &idc));
+  if (idc >= 0) K_TRY(KStringBuilderAppendFormatW(&place, u", IDC {I}", idc));
+  if (finding.fieldNumber >= 0) {
+    const ANFieldInfo* const info = type.FindField(record.version, finding.fieldNumber);
+    K_TRY(KStringBuilderAppendFormatW(&place, info ? u", field {I} {S}" : u", field {I}", finding.fieldNumber,
+                                      info ? info->code : u""));
+  }
+  const ANField* const hField = record.Find(finding.fieldNumber);
+  if (finding.index >= 0 && hField && hField->subFields.count > 1)
+    K_TRY(KStringBuilderAppendFormatW(&place, u", subfield {I}", finding.index));
+  return place.ToString(phPlace);
+}
+KResult ANRecordReport(HANRecord hRecord, KUInt32 flags, const BdifFinding& finding, const KText& message,
+                       KInt32 expectedIdc) {
+  if (flags & AN_COLLECT_CONFORMANCE_RESULTS)
+    return BdifConformanceTestReport(&hRecord->conformanceTestResults, true, finding, message);
+  KRef<KString> place;
+  K_TRY(FormatPlace(*hRecord, expectedIdc, finding, place.Out()));
+  return KErrorReportN(finding.errorCode, message, place);
 }
 
 // ---- Another version ----

@@ -62,6 +62,7 @@ struct ANRecord : KObject {
   virtual KResult PrepareVersion(KVersion /* newVersion */) { return 0; }  // all fields are still there
   virtual KVersion GetMinimalVersion() const;                              // that has all of its codes
 
+  virtual KResult AddKnownFields() { return 0; }  // to a new record: those that come by themselves
   virtual KResult CopyContent(const ANRecord&) { return 0; }  // what stands neither in fields nor in the data
   virtual KResult CanSetData() const { return 0; }
   virtual KResult SetCompression(KInt32 algorithm);  // of the picture that it will get
@@ -72,11 +73,14 @@ struct ANRecord : KObject {
 using HANRecord = ANRecord*;
 K_DECLARE_TYPE(ANRecord);
 
-// The new record has LEN and IDC or VER and is being updated: ANRecordEndUpdate completes it. An IDC of -1 is
-// none; the transaction will give it one.
+// The new record has LEN, IDC or VER, and what nobody has to decide. It is being updated: ANRecordEndUpdate
+// completes it. An IDC of -1 is none; the transaction will give it one.
 KResult ANRecordCreate(HANRecordType hRecordType, KVersion version, KInt32 idc,
                        ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
                        HANRecord* phRecord);
+KResult ANRecordCreateCore(HANRecordType hRecordType, KVersion version, KInt32 idc,
+                           ANValidationLevel validationLevel, KBoolean validated, KUInt32 flags,
+                           HANRecord* phRecord);  // for readers and copies, which bring the other fields
 KResult ANRecordCopyForTemplate(ANTemplate* hTemplate, HANRecord hSrcRecord, KUInt32 flags,
                                 HANRecord* phRecord);
 
@@ -105,8 +109,15 @@ KResult ANRecordGetFieldByNumber(HANRecord hRecord, KInt32 fieldNumber, HANField
 KResult ANRecordGetFieldIndexByNumber(HANRecord hRecord, KInt32 fieldNumber, KInt32* pValue);  // -1: none
 KResult ANRecordAddField(HANRecord hRecord, KInt32 fieldNumber, const KText& value, KInt32* pIndex = nullptr,
                          HANField* phField = nullptr);  // behind those with lower numbers
+// The users' own fields may have the name that their element has in XML: "mine:Note", or a path of names.
 KResult ANRecordInsertField(HANRecord hRecord, KInt32 index, KInt32 fieldNumber, const KText& value,
-                            HANField* phField = nullptr);
+                            HANField* phField = nullptr, const KText& name = nullptr);
+// One more subfield, of `count` items; with the first comes the field. What the record keeps up itself is
+// refused. *pIndex is the number of subfields.
+KResult ANRecordAddFieldSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 count, KInt32* pIndex,
+                                 HANField* phField, HANSubField* phSubField);
+KResult ANRecordAddSubFieldWithItems(HANRecord hRecord, KInt32 fieldNumber, KInt32 count, const KText& value,
+                                     HANSubField* phSubField = nullptr);  // the first item has the value
 KResult ANRecordRemoveFieldAt(HANRecord hRecord, KInt32 index);
 KResult ANRecordRemoveFieldInternal(HANRecord hRecord, KInt32 index);
 
@@ -116,6 +127,12 @@ KResult ANRecordGetConformanceTestResults(HANRecord hRecord, BdifConformanceTest
                                           KInt32* pValueCount);
 
 // For the records' own code, and the transaction's.
+//
+// Findings are kept with the record when the flags say so. Else they are errors, whose parameter tells the
+// place. While a record is read, the transaction's contents know its IDC.
+KResult ANRecordReport(HANRecord hRecord, KUInt32 flags, const BdifFinding& finding, const KText& message,
+                       KInt32 expectedIdc = -1);
+KResult ANRecordCheckReadOnly(HANRecord hRecord, KInt32 fieldNumber);
 KResult ANRecordCheckStandard(HANRecord hRecord);  // typed values are there at that level only
 KResult ANRecordJoinField(HANRecord hRecord, KInt32 index, HANField hField);  // wherever it stands
 KResult ANRecordJoinSubField(HANRecord hRecord, KInt32 fieldNumber, KInt32 index, HANSubField hSubField);

@@ -20,6 +20,8 @@ KResult CheckReadOnly(HANSubField hSubField) {
   return field ? ANFieldCheckReadOnly(field) : KResult(0);
 }
 
+bool HasItemNames(const ANSubField& subField) { return subField.names && subField.names->items.count > 0; }
+
 KInt64 LengthOf(HKString hItem) { return KInt64(KStringViewA(hItem).size()) + 1; }
 
 KResult CheckItem(const KText& value) {  // a separator would make other items of it
@@ -78,7 +80,11 @@ KResult ANSubFieldSetItemCapacity(HANSubField hSubField, KInt32 value) {
   K_NOT_NULL(hSubField);
   return KListSetCapacity(&hSubField->items, value);
 }
-KResult ANSubFieldGetName(HANSubField hSubField, HKString* phValue) { K_GET(hSubField, name, phValue); }
+KResult ANSubFieldGetName(HANSubField hSubField, HKString* phValue) {
+  K_NOT_NULL(hSubField);
+  K_NOT_NULL(phValue);
+  return KCopyOut(hSubField->names ? hSubField->names->element : KRef<KString>(), phValue);
+}
 KResult ANSubFieldGetValue(HANSubField hSubField, HKString* phValue) {
   K_NOT_NULL(hSubField);
   K_NOT_NULL(phValue);
@@ -136,7 +142,7 @@ KResult ANSubFieldInsertItemCore(HANSubField hSubField, KInt32 index, const KTex
   KRef<KString> item;
   K_TRY(KStringGet(value, item.Out()));
   K_TRY(KListEnsureFree(&hSubField->items, 1));
-  if (hSubField->itemTypes.count) K_TRY(hSubField->itemTypes.Insert(index, {}));
+  if (HasItemNames(*hSubField)) K_TRY(hSubField->names->items.Insert(index, {}));
   K_TRY(Grow(*hSubField, LengthOf(item)));
   return hSubField->items.Insert(index, item);
 }
@@ -162,6 +168,6 @@ KResult ANSubFieldRemoveItemRangeCore(HANSubField hSubField, KInt32 index, KInt3
   KInt64 length = 0;
   for (KInt32 i = index; i < index + count; i++) length += LengthOf(items[i]);
   K_TRY(Grow(*hSubField, -length));
-  if (hSubField->itemTypes.count) K_TRY(KListRemoveRange(&hSubField->itemTypes, index, count));
+  if (HasItemNames(*hSubField)) K_TRY(KListRemoveRange(&hSubField->names->items, index, count));
   return KListRemoveRange(&items, index, count);
 }

@@ -2,14 +2,19 @@
 
 #pragma once
 
+#include <memory>
+
 #include "core/object/KType.h"
 #include "standards/ansinist/records/ANText.h"
 
+struct ANSubFieldNames {  // in XML, of a subfield that is the users' own
+  KRef<KString> element;
+  ANTexts items;  // of the elements around each item within; or none at all
+};
 struct ANSubField final : KObject {
   KWeakReference owner;  // the field
   ANTexts items;
-  KRef<KString> name;  // of its element in XML, if it is the users' own
-  ANTexts itemTypes;   // and of those around each item within; or none at all
+  std::unique_ptr<ANSubFieldNames> names;  // files have millions of subfields, and few have names
 
   KInt64 Length() const;  // as it is written, with the separators
   KResult GetOwner(HKObject* phOwner) override;

@@ -321,7 +321,7 @@ constexpr KMember properties[] = {
 };
 constexpr KCollectionMember collections[] = {
     K_AN_COLLECTION_OF(ANType1Record, Charset, Charsets),
-    K_AN_COLLECTION_OF(ANType1Record, ApplicationProfile, ApplicationProfiles),
+    K_AN_ROOMY_COLLECTION_OF(ANType1Record, ApplicationProfile, ApplicationProfiles),
 };
 constexpr KMethod constructors[] = {KMethodOf<ANRecordCreate>(u"ANRecordCreate")};
 
@@ -376,6 +376,7 @@ KResult ANType1RecordSetGeographicNameSet(HANType1Record hRecord, ANCountryCodeS
   return ANSetValue(hRecord, geography, ANCountryCodeSet::Unspecified, true, value);
 }
 K_AN_COLLECTION(ANType1Record, ApplicationProfile, ApplicationProfiles, ANApplicationProfile, profiles)
+K_AN_CAPACITY(ANType1Record, ApplicationProfile, profiles)
 
 // Where a charset of that index stands, or -1; and where it belongs.
 static KResult FindCharset(HANType1Record hRecord, KInt32 charsetIndex, KInt32* pFound, KInt32* pPlace) {

@@ -70,6 +70,7 @@ KResult ANType1RecordGetGeographicNameSet(HANType1Record hRecord, ANCountryCodeS
 KResult ANType1RecordSetGeographicNameSet(HANType1Record hRecord, ANCountryCodeSet value);
 
 K_DECLARE_AN_COLLECTION(ANType1Record, ApplicationProfile, ApplicationProfiles, ANApplicationProfile);
+K_DECLARE_AN_CAPACITY(ANType1Record, ApplicationProfile);
 
 KResult ANType1RecordGetCharsetCount(HANType1Record hRecord, KInt32* pValue);
 KResult ANType1RecordGetCharset(HANType1Record hRecord, KInt32 index, ANCharset* pValue);

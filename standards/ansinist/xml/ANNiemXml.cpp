@@ -110,8 +110,8 @@ KResult TransactionReader::ReadRecord(KXmlElement element, KInt32 type) const {
   KRef<ANRecordType> recordType;
   KRef<ANRecord> record;
   K_TRY(ANRecordTypeGetTypeByNumber(type, recordType.Out()));
-  K_TRY(ANRecordCreate(recordType, hTemplate->version, -1, hTemplate->validationLevel, false,
-                       flags | hTemplate->flags, record.Out()));
+  K_TRY(ANRecordCreateCore(recordType, hTemplate->version, -1, hTemplate->validationLevel, false,
+                           flags | hTemplate->flags, record.Out()));
   K_TRY(ANRecordReadXml(record, element, flags));
   K_TRY(ANRecordEndUpdate(record));
   return ANTemplateAddRecord(hTemplate, record, false);

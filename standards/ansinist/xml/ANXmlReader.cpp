@@ -4,6 +4,7 @@
 #include "core/base/KFormat.h"
 #include "core/services/streams/KHash.h"
 #include "standards/ansinist/pictures/ANBinaryRecord.h"
+#include "standards/ansinist/records/ANCharacters.h"
 #include "standards/ansinist/xml/ANXmlTables.h"
 #include "standards/ansinist/xml/ANXmlValues.h"
 
@@ -55,7 +56,9 @@ class Reader {
     std::map<std::pair<const ANXmlRow*, KInt32>, KInt32> counts = {};  // of the elements for an item
   };
 
-  KResult Report(const KText& message, KXmlElement element, KInt32 fieldNumber, KInt32 level = bctValue);
+  KResult Report(const KText& message, KXmlElement element, KInt32 fieldNumber, KInt32 level = bctValue,
+                 KInt32 errorCode = 0);
+  KResult Decode(std::string* pText, KXmlElement element, KInt32 fieldNumber);
   KResult ReadHead(KXmlElement element, KXmlElement* pNext);
   KResult ReadIdc(KXmlElement element);
   KResult ReadRows(ANXmlRows rows, KXmlElement element, bool isRepeated);
@@ -80,13 +83,25 @@ class Reader {
   KListOf<KRef<ANField>> ownFields;
 };
 
-KResult Reader::Report(const KText& message, KXmlElement element, KInt32 fieldNumber, KInt32 level) {
+KResult Reader::Report(const KText& message, KXmlElement element, KInt32 fieldNumber, KInt32 level,
+                       KInt32 errorCode) {
   const ANRecordType& type = *hRecord->recordType;
   KRef<KString> text;
   K_TRY(KStringFormatW(text.Out(), message, LocalName(element.Name()), LocalName(type.xmlElement)));
-  return BdifConformanceTestReport(&hRecord->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
-                                   {fieldNumber, -1, level, bctFailed, type.xml->errorCode}, text,
-                                   element.Name());
+  return BdifConformanceTestReport(
+      &hRecord->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
+      {fieldNumber, -1, level, bctFailed, errorCode ? errorCode : type.xml->errorCode}, text, element.Name());
+}
+
+// As in the traditional encoding.
+KResult Reader::Decode(std::string* pText, KXmlElement element, KInt32 fieldNumber) {
+  KRef<KString> text;
+  bool isUtf8;
+  K_TRY(ANTextFromBytes(*pText, &isUtf8, text.Out()));
+  if (isUtf8) return 0;
+  *pText = KStringViewA(text);
+  return flags & AN_NON_STRICT_READ ? KResult(0)
+                                    : Report(anNotUtf8, element, fieldNumber, bctValue, keNotSupported);
 }
 
 KResult Reader::Read(KXmlElement element) {
@@ -300,7 +315,7 @@ KResult Reader::ReadText(const ANXmlRow& row, std::span<const ANXmlItem> items, 
         *pText += (pText->empty() ? "" : "|") + part.Text();
     }
     *pIsRead = true;
-    return 0;
+    return Decode(pText, element, row.field);
   }
   if (const KXmlElement type = item.type ? element.FirstChild() : KXmlElement())
     for (const ANXmlItem& other : items)
@@ -313,6 +328,7 @@ KResult Reader::ReadText(const ANXmlRow& row, std::span<const ANXmlItem> items, 
   const KWChar* fault;
   K_TRY(ANXmlTryGetElementValue(element, element.Name(), pItem->type, text.Out(), &isRead, &fault));
   *pText = KStringViewA(text);
+  K_TRY(Decode(pText, element, row.field));
   if (isRead && pItem->form) fault = pItem->form->read(*pText);
   *pIsRead = !fault || (pItem->form && pItem->form->isKept);
   if (!fault) return 0;
@@ -365,7 +381,10 @@ KResult Reader::ReadOwnField(KXmlElement element, const std::string& name) {
   do {
     KRef<ANSubField> subField;
     K_TRY(KCreate(subField.Out()));
-    if (child) K_TRY(KStringCreate(child.Name(), subField->name.Out()));
+    if (child) {
+      subField->names = std::make_unique<ANSubFieldNames>();
+      K_TRY(KStringCreate(child.Name(), subField->names->element.Out()));
+    }
     K_TRY(AddOwnItems(subField, child ? child : element, ""));
     K_TRY(ANFieldInsertSubFieldCore(field, field->subFields.count, subField));
     if (child) child = child.Next();
@@ -376,10 +395,13 @@ KResult Reader::ReadOwnField(KXmlElement element, const std::string& name) {
 KResult Reader::AddOwnItems(HANSubField hSubField, KXmlElement element, const std::string& path) {
   KXmlElement child = element.FirstChild();
   if (!child) {
-    K_TRY(ANSubFieldInsertItemCore(hSubField, hSubField->items.count, element.Text()));
+    std::string text = element.Text();
+    K_TRY(Decode(&text, element, -1));
+    K_TRY(ANSubFieldInsertItemCore(hSubField, hSubField->items.count, text));
     if (path.empty()) return 0;
-    K_TRY(hSubField->itemTypes.SetCount(hSubField->items.count));
-    return KStringCreate(path, hSubField->itemTypes.end()[-1].Out());
+    ANTexts& names = hSubField->names->items;
+    K_TRY(names.SetCount(hSubField->items.count));
+    return KStringCreate(path, names.end()[-1].Out());
   }
   std::map<std::string, KInt32> counts;
   for (; child; child = child.Next()) {

@@ -231,11 +231,13 @@ KResult Writer::WriteOwnFields(KXmlElement element) const {
 }
 KResult Writer::WriteOwnField(const ANField& field, KXmlElement element) const {
   for (const KRef<ANSubField>& subField : field.subFields) {
-    const auto& [items, types] = std::tie(subField->items, subField->itemTypes);
-    PathWriter to(subField->name ? element.Add(KStringViewA(subField->name).data()) : element);
+    const ANTexts& items = subField->items;
+    const KRef<KString> name = subField->names ? subField->names->element : KRef<KString>();
+    PathWriter to(name ? element.Add(KStringViewA(name).data()) : element);
     for (KInt32 i = 0; i < items.count; i++) {
-      const std::string_view type = i < types.count ? KStringViewA(types[i]) : std::string_view();
-      if (type.empty() && items.count > 1)
+      const bool hasType = subField->names && i < subField->names->items.count;
+      const std::string_view type = hasType ? KStringViewA(subField->names->items[i]) : std::string_view();
+      if (type.empty() && (items.count > 1 || (!name && field.subFields.count > 1)))
         return KErrorReportW(keArgumentFormat, u"System error while serializing ANTemplate to XML");
       if (KXmlElement holder = to.Add(type); !KStringIsNullOrEmpty(items[i]))
         holder.SetText(KStringViewA(items[i]).data());

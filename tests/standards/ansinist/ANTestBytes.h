@@ -79,6 +79,20 @@ inline std::string ANTestText(HANRecord hRecord, KInt32 number) {
   return text;
 }
 
+// What is wrong, without the place that findings name: "(Type-14, IDC 1, field 6 HLL)".
+inline std::string ANTestLastError() {
+  const std::string error = KTestLastError();
+  return error.substr(0, error.find(" (Type-"));
+}
+inline testing::AssertionResult ANTestFailed(const char*, const char* call, const std::string& expected,
+                                             KResult result) {
+  const std::string error = result < 0 ? ANTestLastError() : "no error";
+  return error == expected
+             ? testing::AssertionSuccess()
+             : testing::AssertionFailure() << call << " gave " << error << ", expected " << expected;
+}
+#define AN_FAILS(expected, call) EXPECT_PRED_FORMAT2(ANTestFailed, expected, call)
+
 inline KResult ANTestRead(const std::string& bytes, KUInt32 flags, HANTemplate* phTemplate,
                           ANValidationLevel level = ANValidationLevel::Minimal) {
   KRef<KBuffer> buffer;

@@ -134,7 +134,7 @@ TEST(ANType10RecordTest, TellsWhatIsWrong) {
     KRef<ANTemplate> transaction;
     const KResult result = Read(version, fields, transaction.Out());
     if (error)
-      K_FAILS(error, result);
+      AN_FAILS(error, result);
     else
       K_OK(result);
   }

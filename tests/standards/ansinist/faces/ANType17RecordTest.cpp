@@ -102,7 +102,7 @@ TEST(ANType17RecordTest, RulesOfVersions) {
     const KResult result =
         ANTestRead(Bytes(version, field), 0, transaction.Out(), ANValidationLevel::Standard);
     if (error)
-      K_FAILS(error, result);
+      AN_FAILS(error, result);
     else
       EXPECT_PRED_FORMAT1(KTestSucceeded, result) << field.number;
   }

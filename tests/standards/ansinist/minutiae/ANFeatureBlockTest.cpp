@@ -155,7 +155,7 @@ TEST(ANFeatureBlockTest, TellsWhatIsWrong) {
     const KResult result =
         ANTestRead(Bytes(changes, version), 0, transaction.Out(), ANValidationLevel::Standard);
     if (error)
-      K_FAILS(error, result);
+      AN_FAILS(error, result);
     else
       EXPECT_PRED_FORMAT1(KTestSucceeded, result) << changes.front().text;
   }
@@ -221,7 +221,8 @@ TEST(ANFeatureBlockTest, PrintsComeBackFromTransactions) {
     bool isStandard;
   };
   const KRef<KFRecord> print = MakePrint(40);
-  for (const auto& [version, isStandard] : {Case{an40, true}, {an50, false}, {an52, false}, {an52, true}}) {
+  for (const auto& [version, isStandard] :
+       {Case{an40, true}, {an40, false}, {an50, false}, {an52, false}, {an52, true}}) {
     KRef<ANType9Record> record;
     KRef<KFRecord> again;
     K_OK(ANType9RecordFromKFRecord(version, 1, isStandard, print, 0, record.Out()));

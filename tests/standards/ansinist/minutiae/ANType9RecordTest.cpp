@@ -341,7 +341,7 @@ TEST(ANType9RecordTest, RulesOfFields) {
     const KResult result =
         ANTestRead(Bytes(version, changes), flags, transaction.Out(), ANValidationLevel::Standard);
     if (error)
-      K_FAILS(error, result);
+      AN_FAILS(error, result);
     else
       EXPECT_PRED_FORMAT1(KTestSucceeded, result) << changes.front().number << " " << changes.front().text;
   }

@@ -144,7 +144,7 @@ TEST(ANBinaryRecordTest, TellsWhatIsWrong) {
       {4, "0500", 0, "\4", "-29 IMP field has invalid value in a fingerprint image binary record"},
       {4, "0400", 2, "\17", "-29 FGP field has invalid value in a fingerprint image binary record"},
       {4, "0500", 2, "\17", ""},
-      {4, "0400", 1, "\xFF\xFF", "-10 Mandatory field not found in a record (FGP)"},
+      {4, "0400", 1, "\xFF\xFF", "-10 Mandatory field not found in a record"},
       {4, "0400", 7, "\2", "-29 ISR field has invalid value in a image binary record"},
       {4, "0500", 9, "\5", "-29 HLL field has invalid value in a image binary record"},
       {4, "0500", 12, "\4", "-13 BCA field has invalid value in a fingerprint image binary record"},
@@ -173,7 +173,7 @@ TEST(ANBinaryRecordTest, TellsWhatIsWrong) {
     KRef<ANTemplate> transaction;
     const KResult result = ANTestRead(Transaction(type, version, data, resolution, resolution), 0,
                                       transaction.Out(), ANValidationLevel::Standard);
-    EXPECT_EQ(result < 0 ? KTestLastError() : "", error) << type << " " << version << " " << offset;
+    EXPECT_EQ(result < 0 ? ANTestLastError() : "", error) << type << " " << version << " " << offset;
   }
 }
 
@@ -185,6 +185,55 @@ TEST(ANBinaryRecordTest, MendsLineLengthsThatCountBytes) {
       Read<ANType6Record>(Transaction(6, "0400", data), transaction, AN_NON_STRICT_READ);
   EXPECT_EQ(hRecord->HorzLineLength(), 16);
   EXPECT_EQ(ANTestText(hRecord, 6), "16");
+}
+
+TEST(ANBinaryRecordTest, ErrorsTellTheirPlace) {
+  std::string data = finger;
+  data[2] = 99;
+  KRef<ANTemplate> transaction;
+  K_FAILS(
+      "-29 FGP field has invalid value in a fingerprint image binary record (Type-4, IDC 0, field 4 FGP, "
+      "subfield 1)",
+      ANTestRead(Transaction(4, "0400", data), 0, transaction.Out(), ANValidationLevel::Standard));
+}
+
+TEST(ANBinaryRecordTest, NewRecordsAskForWhatCallersDecide) {
+  KRef<ANTemplate> transaction, again;
+  KRef<ANRecordType> types[2];
+  KRef<ANRecord> records[2];
+  (void)Read<ANType4Record>(Transaction(4, "0500", finger), transaction);
+  K_OK(ANRecordTypeGetType4(types[0].Out()));
+  K_OK(ANRecordTypeGetType8(types[1].Out()));
+  for (KInt32 i = 0; i < 2; i++) {
+    K_OK(ANRecordCreate(types[i], an50, -1, ANValidationLevel::Standard, false, 0, records[i].Out()));
+    K_OK(ANRecordEndUpdate(records[i]));
+    K_OK(ANTemplateAddRecord(transaction, records[i]));
+  }
+  const auto missing = [&] {
+    KRef<KBuffer> saved;
+    return KObjectSaveToMemoryN(transaction, 0, saved.Out()) < 0 ? KTestLastError() : "";
+  };
+  const std::string isMissing = "-10 Mandatory field not found in a record ";
+
+  const HANFImageBinaryRecord hFinger = static_cast<HANFImageBinaryRecord>(&*records[0]);
+  K_OK(ANImageBinaryRecordSetImage(hFinger, Picture(kpfGrayscale8U, 20, 20, 500)));
+  EXPECT_EQ(missing(), isMissing + "(Type-4, IDC 1, field 3 IMP)");
+  K_OK(ANFImageBinaryRecordSetImpressionType(hFinger, KFImpressionType::LiveScanPlain));
+  EXPECT_EQ(missing(), isMissing + "(Type-4, IDC 1, field 4 FGP)");
+  K_OK(ANFImageBinaryRecordAddPositionEx(hFinger, KFPosition::LeftThumb));
+
+  const HANType8Record hSignature = static_cast<HANType8Record>(&*records[1]);
+  EXPECT_EQ(missing(), isMissing + "(Type-8, IDC 2, field 3 SIG)");
+  K_OK(ANType8RecordSetSignatureType(hSignature, ANSignatureType::Subject));
+  EXPECT_EQ(missing(), isMissing + "(Type-8, IDC 2, field 4 SRT)");
+  K_OK(ANType8RecordSetSignatureRepresentationType(hSignature, ANSignatureRepresentationType::VectorData));
+  const ANPenVector vectors[] = {{100, 100, 128}, {0, 0, 255}};
+  for (const ANPenVector& vector : vectors) K_OK(ANType8RecordAddPenVectorEx(hSignature, &vector));
+  EXPECT_EQ(missing(), "");
+
+  const std::string saved = ANTestSaved(transaction);
+  K_OK(ANTestRead(saved, 0, again.Out(), ANValidationLevel::Standard));
+  EXPECT_EQ(ANTestSaved(again), saved);
 }
 
 TEST(ANBinaryRecordTest, ResolutionsGoWithTheLastPicture) {

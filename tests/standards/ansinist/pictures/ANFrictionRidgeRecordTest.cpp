@@ -191,7 +191,7 @@ TEST(ANFPImageAsciiBinaryRecordTest, RulesOfTypesAndVersions) {
     KRef<ANTemplate> transaction;
     const KResult result = ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard);
     if (error)
-      K_FAILS(error, result) << type << "." << field.number << " " << error;
+      AN_FAILS(error, result) << type << "." << field.number << " " << error;
     else
       EXPECT_PRED_FORMAT1(KTestSucceeded, result) << type << "." << field.number;
   }
@@ -203,7 +203,7 @@ TEST(ANFPImageAsciiBinaryRecordTest, WithoutData) {
   KRef<ANTemplate> transaction;
   K_OK(ANTestRead(ANTestTransaction(14, fields, "0501"), 0, transaction.Out(), ANValidationLevel::Standard));
   fields.back().text = "1/XX";
-  K_FAILS(
+  AN_FAILS(
       "-13 Either DATA or AMP (with value 'UP') field must be set in Type-14 record record",
       ANTestRead(ANTestTransaction(14, fields, "0501"), 0, transaction.Out(), ANValidationLevel::Standard));
 }

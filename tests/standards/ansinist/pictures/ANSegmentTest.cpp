@@ -140,7 +140,7 @@ TEST(ANSegmentTest, RulesOfTypesAndVersions) {
     KRef<ANTemplate> transaction;
     const std::string bytes = Bytes(type, type == 99 ? other : source, version, field);
     const KResult result = ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard);
-    K_FAILS(error, result) << type << "." << field.number << " " << error;
+    AN_FAILS(error, result) << type << "." << field.number << " " << error;
   }
 }
 

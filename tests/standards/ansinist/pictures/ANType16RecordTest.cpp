@@ -173,7 +173,7 @@ TEST(ANType16RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
     same == fields.end() ? void(fields.insert(same - 1, field)) : void(same->text = field.text);
     const std::string bytes = ANTestTransaction(16, fields, "0501");
     KRef<ANTemplate> transaction, lenient, collected;
-    K_FAILS(error, ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard));
+    AN_FAILS(error, ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard));
     K_OK(ANTestRead(bytes, AN_COLLECT_CONFORMANCE_RESULTS, collected.Out(), ANValidationLevel::Standard));
     EXPECT_EQ(KTestText(collected->records[1]->conformanceTestResults[0].resultMessage),
               std::string(error).substr(4));

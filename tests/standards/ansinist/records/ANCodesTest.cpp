@@ -121,3 +121,24 @@ TEST(ANImageCompressionTest, FitsDepthsAndColorSpaces) {
     EXPECT_EQ(ANImageCompressionIsCompatible(compression, bitsPerPixel, space), isCompatible)
         << KInt32(compression) << " " << bitsPerPixel << " " << KInt32(space);
 }
+
+TEST(ANAnnotationTest, TextsAreShorterIn50) {
+  ANAnnotation value{0};
+  K_OK(KStringCreate(std::string(65, 'x'), value.processingAlgorithmName.Out()));
+  K_OK(KStringCreate(u"owner", value.algorithmOwner.Out()));
+  K_OK(KStringCreate(u"what", value.processDescription.Out()));
+  KBoolean isValid;
+  K_OK(ANAnnotationIsValid(&value, an50, true, &isValid));
+  EXPECT_FALSE(isValid);
+  K_OK(ANAnnotationIsValid(&value, an50, false, &isValid));
+  EXPECT_TRUE(isValid);
+  K_OK(ANAnnotationIsValid(&value, an51, true, &isValid));
+  EXPECT_TRUE(isValid);
+
+  ANMakeModelSerialNumber device{value.algorithmOwner, value.processDescription, nullptr};
+  K_OK(ANMakeModelSerialNumberIsValid(&device, &isValid));
+  EXPECT_FALSE(isValid);
+  device.serialNumber = device.make;
+  K_OK(ANMakeModelSerialNumberIsValid(&device, &isValid));
+  EXPECT_TRUE(isValid);
+}

@@ -103,6 +103,33 @@ TEST_F(ANRecordTest, KeepsItsOwnFieldsAndWhatAFileCannotHold) {
   CheckLengths();
 }
 
+TEST_F(ANRecordTest, FieldsGetSubFieldsOneByOne) {
+  KRef<ANField> field;
+  KRef<ANSubField> subField;
+  KInt32 number;
+  K_OK(ANRecordAddFieldSubField(text, 9, 2, &number, field.Out(), subField.Out()));
+  EXPECT_EQ(number, 3);
+  K_OK(ANSubFieldSetItemN(subField, 1, "e"));
+  K_OK(ANRecordAddSubFieldWithItems(text, 5, 2, "new"));
+  K_OK(ANRecordAddSubFieldWithItems(text, 5, 1, "more"));
+  EXPECT_EQ(ANTestText(text, 9), "b/c;d;/e");
+  EXPECT_EQ(ANTestText(text, 5), "new/;more");
+  EXPECT_EQ(text->fields[3]->number, 5);
+  CheckLengths();
+
+  const std::string before = ANTestSaved(transaction);
+  K_FAILS("-11 phField is NULL (phField)", ANRecordAddFieldSubField(text, 9, 1, &number, nullptr, nullptr));
+  K_FAILS("-12 count is less than one (count)", ANRecordAddSubFieldWithItems(text, 9, 0, "x"));
+  K_FAILS("-7 An item contains information separator character",
+          ANRecordAddSubFieldWithItems(text, 9, 1, "a\x1F"));
+  K_FAILS("-6 The LEN field of a record is read-only", ANRecordAddSubFieldWithItems(text, 1, 1, "1"));
+  K_FAILS("-6 The IDC field of a record is read-only", ANRecordAddSubFieldWithItems(text, 2, 1, "1"));
+  K_FAILS("-6 The DATA field of a record is read-only", ANRecordAddSubFieldWithItems(finger, 999, 1, "x"));
+  K_FAILS("-6 The CNT field of a Type-1 record is read-only",
+          ANRecordAddSubFieldWithItems(transaction->records[0], 3, 2, "2"));
+  EXPECT_EQ(ANTestSaved(transaction), before);
+}
+
 TEST(ANRecordTypeTest, KnowsWhichTypesAndFieldsThereAre) {
   KRef<ANRecordType> type;
   KInt32 number;

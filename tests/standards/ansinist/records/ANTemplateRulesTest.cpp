@@ -56,7 +56,7 @@ TEST(ANTemplateRulesTest, TellsWhatDoesNotHoldBetweenRecords) {
     }
     KRef<ANTemplate> transaction;
     K_OK(ANTestRead(First("0502", content) + rest, 0, transaction.Out()));
-    EXPECT_EQ(ANTemplateCheckRecords(transaction, 0) < 0 ? KTestLastError() : "", error);
+    EXPECT_EQ(ANTemplateCheckRecords(transaction, 0) < 0 ? ANTestLastError() : "", error);
   }
 }
 
@@ -67,8 +67,8 @@ TEST(ANTemplateRulesTest, TwoSignaturesAreEnough) {
   KRef<ANTemplate> transaction;
   K_OK(ANTestRead(bytes, 0, transaction.Out()));
   EXPECT_EQ(ANTestSaved(transaction), bytes);
-  K_FAILS("-13 ANSI/NIST template contains more than maximal allowed Type-8 records",
-          ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard));
+  AN_FAILS("-13 ANSI/NIST template contains more than maximal allowed Type-8 records",
+           ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard));
   K_OK(ANTestRead(bytes, AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out(), ANValidationLevel::Standard));
   EXPECT_FALSE(transaction->isValidated);
 }
@@ -97,8 +97,8 @@ TEST(ANTemplateRulesTest, LenientReadingRaisesTheVersion) {
   }
   KRef<ANTemplate> transaction;
   const std::string iris = First("0300", "1/1;17/0") + ANTestRecord(17, {{2, "0"}, {999, "x"}});
-  K_FAILS("-29 Subfield of CNT field has a type-17 record which is only supported from version 4.0",
-          ANTestRead(iris, 0, transaction.Out()));
+  AN_FAILS("-29 Subfield of CNT field has a type-17 record which is only supported from version 4.0",
+           ANTestRead(iris, 0, transaction.Out()));
   K_OK(ANTestRead(iris, AN_NON_STRICT_READ, transaction.Out()));
   EXPECT_EQ(transaction->version, an40);
   EXPECT_EQ(ANTestText(transaction->records[0], 2), "0400");
@@ -128,7 +128,7 @@ TEST(ANCharactersTest, StandInTheirFieldsOnly) {
     const std::string bytes =
         First(version, "1/1;2/0", {{15, "3/UTF-8"}}) + ANTestRecord(2, {{2, "0"}, {3, text}});
     const KResult result = ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard);
-    EXPECT_EQ(result < 0 ? KTestLastError() : "", error) << text;
+    EXPECT_EQ(result < 0 ? ANTestLastError() : "", error) << text;
     K_OK(ANTestRead(bytes, 0, transaction.Out()));
     EXPECT_EQ(ANTestSaved(transaction), bytes);
   }
@@ -138,8 +138,8 @@ TEST(ANCharactersTest, StandInTheirFieldsOnly) {
                       transaction.Out());
   };
   K_OK(read(20, 0));
-  K_FAILS("-29 Non-ASCII character in an item in a record", read(5, 0));
-  K_FAILS("-7 An item contains non-ASCII character", read(5, AN_NON_STRICT_READ));
+  AN_FAILS("-29 Non-ASCII character in an item in a record", read(5, 0));
+  AN_FAILS("-7 An item contains non-ASCII character", read(5, AN_NON_STRICT_READ));
 }
 
 TEST(ANCharactersTest, AreToldInTheFirstRecord) {

@@ -83,7 +83,7 @@ TEST(ANTemplateTest, TellsWhatIsWrongWithAFile) {
   };
   for (const auto& [bytes, error] : cases) {
     KRef<ANTemplate> transaction;
-    K_FAILS(error, ANTestRead(bytes, 0, transaction.Out())) << bytes;
+    AN_FAILS(error, ANTestRead(bytes, 0, transaction.Out())) << bytes;
   }
 }
 

@@ -138,7 +138,7 @@ TEST(ANType1RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
   for (const auto& [version, field, error, mended] : cases) {
     const std::string bytes = Transaction(version, {field});
     KRef<ANTemplate> transaction, collected;
-    K_FAILS(error, ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard));
+    AN_FAILS(error, ANTestRead(bytes, 0, transaction.Out(), ANValidationLevel::Standard));
     K_OK(ANTestRead(bytes, AN_COLLECT_CONFORMANCE_RESULTS, collected.Out(), ANValidationLevel::Standard));
     ASSERT_GT(First(collected)->conformanceTestResults.count, 0) << error;
     EXPECT_EQ("-29 " + KTestText(First(collected)->conformanceTestResults[0].resultMessage), error);

@@ -403,6 +403,58 @@ TEST(ANXmlTest, UsersOwnElementsAreKeptWithTheirNames) {
   EXPECT_NE(written.find(detail.substr(0, detail.find("<my:Sex/>"))), written.npos) << written;
 }
 
+TEST(ANXmlTest, NewFieldsOfUsersCanHaveNames) {
+  KRef<ANTemplate> transaction, again;
+  K_OK(ANTestRead(ANTestTransaction(2, {{2, "0"}}, "0500"), 0, transaction.Out()));
+  const HANRecord hRecord = transaction->records[1];
+  K_OK(ANRecordInsertField(hRecord, 2, 3, u"Zo\u00EB", nullptr, "my:Detail/my:Name"));
+  K_OK(ANRecordInsertField(hRecord, 3, 4, "x", nullptr, u"my:Detail/\u00E9t\u00E9-1.2"));
+  K_OK(ReadXml(WriteXml(transaction), 0, again.Out()));
+  EXPECT_EQ(ANTestSaved(again), ANTestSaved(transaction));
+  for (const char* const name : {"1", "a b", ":a", "a:", "a:b:c", "a/", "/a", "a[1]", "<a", "\xC3\x97"})
+    K_FAILS("-10 name is invalid (name)", ANRecordInsertField(hRecord, 4, 5, "x", nullptr, name)) << name;
+
+  K_OK(ANRecordAddSubFieldWithItems(hRecord, 3, 1, "the element has no room for it"));
+  KXmlDocument document;
+  K_FAILS("-13 System error while serializing ANTemplate to XML",
+          ANRecordWriteXml(hRecord, document.SetRoot("a")));
+}
+
+TEST(ANXmlTest, TextsOfOtherCharacterSetsAreToldOrTakenForLatin1) {
+  struct Case {
+    std::string bytes, text;  // the same: they are UTF-8
+  };
+  const Case texts[] = {{"M\xC3\xBCller", "M\xC3\xBCller"},
+                        {"M\xFCller", "M\xC3\xBCller"},
+                        {"\xE9t\xE9", "\xC3\xA9t\xC3\xA9"},
+                        {"\xC3\xBC and \xFC", "\xC3\x83\xC2\xBC and \xC3\xBC"},
+                        {"cut off: \xC3", "cut off: \xC3\x83"}};
+  for (const auto& [bytes, text] : texts)
+    for (const bool isXml : {false, true}) {
+      SCOPED_TRACE(text + (isXml ? " in XML" : ""));
+      const auto read = [&](KUInt32 flags, KRef<ANTemplate>& transaction) {
+        return isXml ? ReadXml(Document("<biom:ImageCommentText>" + bytes + "</biom:ImageCommentText>"),
+                               flags, transaction.Out())
+                     : ANTestRead(ANTestTransaction(14, {{2, "0"}, {20, bytes}}, "0501"), flags,
+                                  transaction.Out());
+      };
+      KRef<ANTemplate> strict, collected, lenient;
+      if (bytes == text)
+        K_OK(read(0, strict));
+      else
+        K_FAILS(std::string("-6 Not supported character encoding ") +
+                    (isXml ? "(biom:ImageCommentText)" : "(Type-14, IDC 0, field 20 COM)"),
+                read(0, strict));
+      K_OK(read(AN_COLLECT_CONFORMANCE_RESULTS, collected));
+      EXPECT_EQ(collected->records[1]->conformanceTestResults.count, bytes != text);
+      K_OK(read(AN_NON_STRICT_READ, lenient));
+      for (const auto& transaction : {collected, lenient}) {
+        EXPECT_EQ(ANTestText(transaction->records[1], 20), text);
+        EXPECT_NE(ANTestSaved(transaction).find(text), std::string::npos);
+      }
+    }
+}
+
 TEST(ANXmlTest, DatesHaveTheirOwnForm) {
   const std::pair<const char*, const char*> moments[] = {
       {"2024-01-05T10:20:30Z", "2024-01-05T10:20:30Z"},
