@@ -3,6 +3,7 @@
 #include "core/base/KStringOperations.h"
 #include "core/object/KError.h"
 #include "core/services/system/KPath.h"
+#include "core/services/tracing/KTraceSource.h"
 
 namespace {
 
@@ -46,6 +47,34 @@ KResult AddDirectory(Files& found, const KText& directory, KInt32 depth) {
   for (const KRef<KString>& name : directories) {
     K_TRY(KPathCombine(directory, name, path.Out()));
     K_TRY(AddDirectory(found, path, depth - 1));
+  }
+  return 0;
+}
+
+// Two files with one record are meant so where the revisions differ. Else nobody knows why the other one
+// counts.
+KResult TellOfHidden(const KDataRecord& hidden, const KDataRecord& better) {
+  KRef<KTraceSource> source;
+  KRef<KString> text;
+  const bool isMeant = hidden.revision != better.revision;
+  K_TRY(KTraceSourceCreate(u"Core/Models", KTraceEventType::Warning, source.Out()));
+  K_TRY(KStringFormatW(text.Out(), u"{NS} {I}.{I}: {NS} counts, not {NS}", HKString(hidden.id),
+                       hidden.version >> 8, hidden.version & 0xFF, HKString(better.fileName),
+                       HKString(hidden.fileName)));
+  return KTraceSourceTraceEvent(source, isMeant ? KTraceEventType::Information : KTraceEventType::Warning, 0,
+                                text);
+}
+
+KResult TellOfHidden(const KListOf<KRef<KDataRecord>>& records) {
+  const KDataRecord* pFirst = nullptr;  // of those with the same id and version
+  for (const KRef<KDataRecord>& record : records) {
+    KBoolean isSameId = false;
+    if (pFirst) K_TRY(KStringEquals(pFirst->id, record->id, false, &isSameId));
+    if (!isSameId || pFirst->version != record->version) {
+      pFirst = record;
+    } else if (pFirst->crc32 != record->crc32 || pFirst->size != record->size) {
+      K_TRY(TellOfHidden(*record, *pFirst));
+    }
   }
   return 0;
 }
@@ -114,7 +143,9 @@ KResult KDataFileManagerSearch(HKDataFileManager hManager, const KText& programD
   const KMonitorGuard guard(hManager->lock);
   K_TRY(hManager->files.AddRange(found.Span()));
   for (const KRef<KDataFile>& file : found) K_TRY(hManager->records.AddRange(file->records.Span()));
-  return KDataRecordsSort(Handles(hManager->records), hManager->records.count);
+  K_TRY(KDataRecordsSort(Handles(hManager->records), hManager->records.count));
+  (void)TellOfHidden(hManager->records);
+  return 0;
 }
 
 KResult KDataFileManagerLoadRecord(HKDataFileManager hManager, const KText& hId, KUInt16 version,

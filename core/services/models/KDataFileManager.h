@@ -4,6 +4,9 @@
 //   K_TRY(KDataFileManagerLoadRecordW(u"fingers/create-template", 0x303, ReadModel, KBiometricsModuleOf,
 //                                     model.Out()));
 //
+// Of two files with the same id and version the one with the higher revision counts, then the one whose path
+// comes first. The trace source "Core/Models" names the other.
+//
 // Modules load their models when they first need them, never while they start: loading may start modules.
 
 #pragma once

@@ -1,5 +1,6 @@
 #include "core/services/models/KDataFileManager.h"
 
+#include <algorithm>
 #include <regex>
 
 #include "tests/KTerminal.h"
@@ -28,6 +29,21 @@ struct KDataFileManagerTest : testing::Test {
     return object;
   }
   std::string TextOf(const char* id) { return KTestModelText(Load(id)); }
+
+  std::string ShownBySearch() {  // at a terminal
+    static std::string program;
+    program = bin.string();
+    int exitCode;
+    const std::string shown = RunAtTerminal(
+        [] {
+          KRef<KDataFileManager> another;
+          K_OK(KCreate(another.Out()));
+          K_OK(KDataFileManagerSearch(another, program));
+        },
+        &exitCode);
+    EXPECT_EQ(exitCode, 0) << shown;
+    return shown;
+  }
 };
 
 KWeakReference loadedModel;
@@ -81,22 +97,25 @@ TEST_F(KDataFileManagerTest, ABadFileHidesOnlyItselfAndTheTraceSaysSo) {
   std::filesystem::create_symlink("loop.kdf", bin / "loop.kdf");  // leads to itself
   KTestWriteFile(bin / "other.kdf", "no data file");
   KTestWriteFile(bin / "z.kdf", KTestDataFile({{"good", 0x100, "found"}}));
-  static std::string program;
-  program = bin.string();
-  int exitCode;
-  const std::string shown = RunAtTerminal(
-      [] {
-        KRef<KDataFileManager> manager;
-        K_OK(KCreate(manager.Out()));
-        K_OK(KDataFileManagerSearch(manager, program));
-        EXPECT_EQ(manager->records.count, 1);
-      },
-      &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
+  K_OK(Search());
+  EXPECT_EQ(manager->records.count, 1);
+  const std::string shown = ShownBySearch();
   for (const char* name : {"foreign.kdf", "loop.kdf", "other.kdf"})
     EXPECT_TRUE(std::regex_search(
-        shown, std::regex("ERROR: Core/ErrorSuppressed: .* Param: " + program + "/" + name + "\\s")))
+        shown, std::regex("ERROR: Core/ErrorSuppressed: .* Param: " + bin.string() + "/" + name + "\\s")))
         << name << " in " << shown;
+}
+
+TEST_F(KDataFileManagerTest, TheTraceNamesTheFileThatDoesNotCount) {
+  KTestWriteFile(bin / "a.kdf",
+                 KTestDataFile({{"one", 0x203, "1"}, {"other", 0x100, "1"}, {"own", 0x100, "1"}}));
+  KTestWriteFile(bin / "b.kdf",
+                 KTestDataFile({{"one", 0x203, "2"}, {"other", 0x100, "2", 1}, {"own", 0x101, "2"}}));
+  KTestWriteFile(bin / "copy.kdf", KTestDataFile({{"own", 0x100, "1"}}));
+  const std::string shown = ShownBySearch(), path = bin.string() + "/";
+  EXPECT_NE(shown.find("one 2.3: " + path + "a.kdf counts, not " + path + "b.kdf"), std::string::npos)
+      << shown;
+  EXPECT_EQ(std::ranges::count(shown, '\n'), 1) << shown;  // the others are meant so
 }
 
 TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
