@@ -9,6 +9,12 @@
 //     ...  // show the attributes' LivenessAction; liveness.active.frameUse tells what the image is good for
 //   }
 //   if (liveness.active.result == KLLivenessResult::Live) ...
+//
+// One image in which the eyes seem covered ends the run, and a stream then says SpoofDetected. The setting
+// livenessSeparateBlinkOcclusion moves the limit.
+//
+// This has been tried with drawn heads and with photos that were bent or moved about, never before a real
+// camera or against a real attack: nothing of value should depend on it alone.
 
 #pragma once
 

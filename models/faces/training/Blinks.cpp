@@ -1,5 +1,5 @@
-// Eyes with open, half closed and closed lids, and covered ones: 60 x 60 pixels, how far each is closed,
-// and whether it is covered.
+// Eyes with open, half closed and closed lids, and covered ones: 60 x 60 pixels, how far each is closed, and
+// whether it is covered.
 
 #include <algorithm>
 #include <cmath>
@@ -13,8 +13,7 @@ namespace {
 
 constexpr KUInt32 size = 60;
 
-// A hand, hair or a sheet of paper: something else from the picture, or one colour. None: it would be an
-// eye.
+// A hand, hair or a sheet of paper: something else from the picture, or one colour. None: it would be an eye.
 KRef<KImage> Cover(HKImage hImage, const Points& points) {
   const Point from{Between(0, float(hImage->width)), Between(0, float(hImage->height))};
   for (const Point& corner : {points[39], points[42]})

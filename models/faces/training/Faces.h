@@ -1,5 +1,4 @@
-// Faces cut out of photos, all at one size: what everything here is trained on. A failure ends the
-// program.
+// Faces cut out of photos, all at one size: what everything here is trained on. A failure ends the program.
 
 #pragma once
 

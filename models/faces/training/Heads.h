@@ -24,12 +24,10 @@ Points Border(float width,
 KRef<KImage> Bent(const KImage& image,
                   const Plate& plate);  // which says where each pixel comes from
 
-// The face of a head that turns by some degrees more. Each point gets the depth that it has on a mean
-// head.
+// The face of a head that turns by some degrees more. Each point gets the depth that it has on a mean head.
 Face Turned(const Face& face, const KLHeadPose& own, const KLHeadPose& turn);
 
-// With lids closed by this part: the upper ones slide over the eyes. The points are those of
-// KnownFace::eyes.
+// With lids closed by this part: the upper ones slide over the eyes. The points are those of KnownFace::eyes.
 KRef<KImage> Closed(const KImage& image, const Points& eyes, float part);
 float Opening(const Points& eyes,
               std::size_t first);  // of an eye, against its width

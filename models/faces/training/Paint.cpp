@@ -50,8 +50,7 @@ struct Glasses {  // all lengths against the distance between the eyes
   Color frame{light + Between(0, 40), light, light}, lens{Between(0, 50), Between(0, 45), Between(0, 50)};
   float tint = Chance(0.3f) ? Between(0, 0.25f) : 0, shine = Chance(0.3f) ? Between(0.08f, 0.47f) : 0;
 
-  // How deep a place lies within a lens. `side` counts from the middle of the nearer one, away from the
-  // nose.
+  // How deep a place lies within a lens. `side` counts from the middle of the nearer one, away from the nose.
   float DepthAt(float side, float v) const {
     const float radius = std::pow(
         std::pow(std::fabs(side / halfWidth), roundness) + std::pow(std::fabs(v / halfHeight), roundness),

@@ -2,8 +2,8 @@
 //
 //   pictures blink|looks|covers OUT FOLDER...
 //
-// The folders are those of label.cpp and eyes.py. For the looks they also have "glasses.txt", which tells
-// of the photos whose people wear some: "clear NAME" or "dark NAME".
+// The folders are those of label.cpp and eyes.py. For the looks they also have "glasses.txt", which tells of
+// the photos whose people wear some: "clear NAME" or "dark NAME".
 
 #include "models/faces/training/Pictures.h"
 

@@ -1,5 +1,5 @@
-// What the trees learn from: faces as the engine looks at them when it follows one into the next picture,
-// and eyes whose five points it looks for.
+// What the trees learn from: faces as the engine looks at them when it follows one into the next picture, and
+// eyes whose five points it looks for.
 
 #pragma once
 

@@ -1,15 +1,15 @@
-// Grows the trees that follow a face from one picture to the next, or those that find the five points of
-// an eye:
+// Grows the trees that follow a face from one picture to the next, or those that find the five points of an
+// eye:
 //
 //   trees face|eye OUT STAGES TREES SAMPLES FOLDER... [-- PHOTO-WITHOUT-PEOPLE...]
 //
-// The folders are those of label.cpp and eyes.py. OUT is the model without what points.py puts around it;
-// it is written after each stage.
+// The folders are those of label.cpp and eyes.py. OUT is the model without what points.py puts around it; it
+// is written after each stage.
 //
 // Each sample begins as the engine does, and what is left to move is learned by trees of 16 leaves that
-// compare two pixels near the points. Each tree corrects a tenth of what the ones before it left. A tenth
-// of the samples shows nobody, and isn't to move: there the engine's starts stay apart, and it looks for
-// the face anew.
+// compare two pixels near the points. Each tree corrects a tenth of what the ones before it left. A tenth of
+// the samples shows nobody, and isn't to move: there the engine's starts stay apart, and it looks for the
+// face anew.
 
 #include <algorithm>
 #include <cmath>
@@ -64,8 +64,8 @@ std::vector<double> Covariance(const std::vector<Sample>& samples, const Plan& p
   return covariance;
 }
 
-// Takes away what lies along the directions before, and brings the rest to the length 1, so that the
-// halves in which leaves are stored keep their precision.
+// Takes away what lies along the directions before, and brings the rest to the length 1, so that the halves
+// in which leaves are stored keep their precision.
 void Separate(std::array<double, maxLength>& direction, std::span<const Shape> before, Shape* pSeparate) {
   for (const Shape& other : before) {
     const double along = std::inner_product(other.begin(), other.end(), direction.begin(), 0.);

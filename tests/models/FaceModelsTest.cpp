@@ -1,0 +1,107 @@
+// What the data files of faces know, asked with drawn heads. Each test has a process of its own.
+
+#include <cmath>
+
+#include "biometrics/faces/enrolment/KLPhoto.h"
+#include "biometrics/faces/enrolment/KLStream.h"
+#include "biometrics/faces/matching/KLMatching.h"
+#include "biometrics/faces/points/FfpModel.h"
+#include "biometrics/model/KTrainedModel.h"
+#include "examples/heads/KDrawnHead.h"
+#include "tests/core/services/models/KTestDataFile.h"
+
+namespace {
+
+using Status = KBiometricStatus;
+
+class FaceModelsTest : public testing::Test {
+ protected:
+  void Install(std::initializer_list<const char*> files) {
+    KRef<KDataFileManager> manager;
+    std::filesystem::create_directory(folder.path);
+    for (const char* const file : files)
+      std::filesystem::create_symlink(std::filesystem::path(K_MODELS) / file, folder.path / file);
+    K_OK(KDataFileManagerGet(manager.Out()));
+    K_OK(KDataFileManagerSearch(manager, folder.path.string()));
+  }
+
+ private:
+  const KTestFolder folder;
+};
+
+KRef<KImage> Draw(const KHeadPicture& picture) {
+  KDrawnHead head;
+  EXPECT_EQ(KDrawHead(picture, &head), 0);
+  return head.image;
+}
+
+HKLRecord FirstRecord(const KRef<KLTemplate>& faceTemplate) {
+  return static_cast<HKLRecord>(HKObject(faceTemplate->records[0]));
+}
+
+KRef<KLTemplate> Enrol(HKImage hPhoto, Status* pStatus) {
+  const KLParams params;
+  KRef<KFace> photo;
+  EXPECT_EQ(KFaceCreate(photo.Out()), 0);
+  EXPECT_EQ(KFaceSetImage(photo, hPhoto), 0);
+  EXPECT_PRED_FORMAT1(KTestSucceeded, KLCreateTemplateFromPhoto(photo, &params, pStatus));
+  if (photo->objects.count == 0) return {};
+  return static_cast<HKLAttributes>(HKBiometricAttributes(photo->objects[0]))->faceTemplate;
+}
+
+}  // namespace
+
+TEST_F(FaceModelsTest, TheFirstFileIsEnoughForPhotos) {
+  Install({"faces.kdf"});
+  Status status;
+  EXPECT_TRUE(Enrol(Draw({}), &status));
+  EXPECT_EQ(status, Status::Ok);
+  EXPECT_FALSE(
+      Enrol(Draw({.width = 640, .height = 480, .eyesX = 200, .eyesY = 200, .eyeDistance = 20}), &status));
+  EXPECT_EQ(status, Status::TooFar);
+}
+
+TEST_F(FaceModelsTest, BothFollowAHeadThatMoves) {
+  Install({"faces.kdf", "films.kdf"});
+  const KLParams params;
+  KLStream stream;
+  KRef<KLAttributes> face;
+  Status status = Status::None;
+  KInt32 followedCount = 0, frameCount = 0;
+  K_OK(KLAttributesCreate(face.Out()));
+  K_OK(KLStreamParamsInit(&params, &stream));
+  K_OK(KLStreamStart(&stream));
+  while (status == Status::None) {
+    const double time = frameCount++ * 0.1;
+    const KHeadPicture picture{
+        .eyesX = 240 + 30 * std::sin(time), .yaw = 10 * std::sin(time), .seed = KUInt64(frameCount)};
+    K_OK(KLAttributesSetOriginalImage(face, Draw(picture), nullptr));
+    K_OK(KLStreamAddFrame(&stream, face, &status));
+    followedCount += stream.tracking.face.isTracked;
+  }
+  EXPECT_EQ(followedCount, frameCount);
+  K_OK(KLStreamFinish(&stream, face, nullptr, &status));
+  ASSERT_EQ(status, Status::Ok);
+
+  KLProbe probe;
+  KLScore score;
+  const KRef<KLTemplate> photo = Enrol(Draw({}), &status);
+  ASSERT_TRUE(photo);
+  K_OK(KleMatchContextSetProbe(&probe, FirstRecord(photo)));
+  K_OK(KleMatchRecords(probe, FirstRecord(face->faceTemplate), {}, &score));
+  EXPECT_GE(score.rounded, 48);
+}
+
+TEST_F(FaceModelsTest, HaveTheHeadThatTheEngineHas) {
+  Install({"films.kdf"});
+  KRef<FfpModel> model;
+  K_OK(KLoadModel(u"faces/detect-segments/feature-points/ibug-track", 0x202, FfpModelReadStream, u"missing",
+                  model.Out()));
+  ASSERT_EQ(model->points3D.count, 3 * FpHead::pointCount);
+  const FpPoint3* const points = FpGetHead(0).points;
+  for (KInt32 i = 0; i < FpHead::pointCount; i++) {
+    EXPECT_NEAR(model->points3D[3 * i], points[i].x, 1e-5) << i;
+    EXPECT_NEAR(model->points3D[3 * i + 1], points[i].y, 1e-5) << i;
+    EXPECT_NEAR(model->points3D[3 * i + 2], points[i].z, 1e-5) << i;
+  }
+}
