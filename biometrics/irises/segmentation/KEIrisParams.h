@@ -1,5 +1,5 @@
 // How irises are found and encoded. The fields have the names of the settings of a biometric engine, without
-// "Irises." before them.
+// "Irises." before them. Those marked "without effect" are kept for callers that set them.
 
 #pragma once
 
@@ -13,16 +13,16 @@ K_ENUM(KEFpPointsDetector, "KEP", Fp64pNN = 2);
 
 struct KEIrisDetectorParams {
   KEFpBBoxDetector bBoxDetector = KEFpBBoxDetector::NN;
-  KInt32 bBoxInitCount = 11;
+  KInt32 bBoxInitCount = 11;  // without effect
   KEFpPointsDetector contourDetector = KEFpPointsDetector::Fp64pNN;
-  KInt32 contourInitCount = 15;
+  KInt32 contourInitCount = 15;  // without effect
   KInt32 contourMinimalIterationCount = 3, contourMaximalIterationCount = 3;
   KInt32 eyelidsInitCount = 9;
 };
 
 struct KEIrisSegmentParams {
   bool deinterlace = false;
-  // What the models don't need: the radii that an iris can have, and how much care is taken.
+  // Without effect: the models need neither the radii that an iris can have nor how much care is taken.
   KInt32 innerBoundaryFrom = 20, innerBoundaryTo = 80;
   KInt32 outerBoundaryFrom = 70, outerBoundaryTo = 170;
   KSingle pibLeavePercent = 0.33f;
@@ -40,7 +40,7 @@ struct KEIrisExtractParams {
   KInt32 width = 256, height = 32;                     // samples round the eye and outwards
   KTemplateSize templateSize = KTemplateSize::Medium;  // all but Compact are the same
   bool useExternalBoundaries = false;                  // the caller's, of 32 points each
-  KInt32 extractionScenario = 0;
+  KInt32 extractionScenario = 0;                       // without effect
   std::vector<KPointF> innerBoundary, outerBoundary;
 };
 

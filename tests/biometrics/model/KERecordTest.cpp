@@ -98,6 +98,17 @@ TEST(KERecordTest, FirstBytesTellWhatItIs) {
   K_FAILS("-29 File or stream format is invalid", KERecordGetQualityFromMemory(bytes.data(), 16, &quality));
 }
 
+TEST(KERecordTest, WhatFollowsTheBlocksIsSkipped) {
+  Bytes longer = withoutCode;
+  longer.insert(longer.end(), {1, 2, 3});
+  longer[4] = KUInt8(longer.size());
+  KRef<KERecord> loaded;
+  KSizeType size;
+  K_OK(KERecordCreateFromMemory(longer.data(), longer.size(), 0, &size, loaded.Out()));
+  EXPECT_EQ(size, longer.size());
+  EXPECT_EQ(Save(loaded), withoutCode);
+}
+
 TEST(KERecordTest, LoadingTellsWhatIsWrong) {
   const Bytes full = Save(NewIrisRecord(false));
   const struct {
@@ -117,7 +128,6 @@ TEST(KERecordTest, LoadingTellsWhatIsWrong) {
       {full, 15, 3, "-15 Unexpected end of stream"},
       {full, 2070, 8, "-29 File or stream format is invalid"},  // rows of the second block
       {Save(NewIrisRecord(true)), 21, 7, "-29 File or stream format is invalid"},
-      {withoutCode, 15, 0, "-29 KERecord size is greater than expected"},
       {withoutCode, 20, 9, "-29 File or stream format is invalid"},
       {withoutCode, 22, 11, "-29 File or stream format is invalid"},
       {withoutCode, 24, 3, "-29 File or stream format is invalid"},
