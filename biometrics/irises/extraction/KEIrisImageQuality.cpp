@@ -25,27 +25,35 @@ KResult SetAll(HKEAttributes hAttributes, std::span<const Setter> setters) {
 
 KUInt8 ToPercent(KSingle part) { return KQualityByte(part * 100, 0, 100); }
 
-// What each measure of a good eye is, in hundredths of its unit. An eye that has them all is worth 100 %.
+// What each measure of a good eye is, in hundredths of its unit. An eye that has them all is worth 100 %. How
+// much light and dark differ depends on the camera: weak contrasts count less.
 struct GoodMeasure {
   Attributes::Measure measure;
   KSingle value;
+  KDouble weight = 2.1;
 };
+constexpr KDouble ofCamera = 0.33;
 constexpr GoodMeasure goodEye[] = {
-    {Attributes::UsableIrisArea, 0.8f},        {Attributes::IrisScleraContrast, 0.25f},
-    {Attributes::IrisPupilContrast, 0.7f},     {Attributes::PupilBoundaryCircularity, 0.9f},
-    {Attributes::GrayScaleUtilisation, 0.06f}, {Attributes::IrisRadius, 1.1f},
-    {Attributes::PupilToIrisRatio, 0.4f},      {Attributes::IrisPupilConcentricity, 0.95f},
-    {Attributes::MarginAdequacy, 1},           {Attributes::Sharpness, 0.35f},
+    {Attributes::UsableIrisArea, 0.8f},
+    {Attributes::IrisScleraContrast, 0.15f, ofCamera},
+    {Attributes::IrisPupilContrast, 0.7f},
+    {Attributes::PupilBoundaryCircularity, 0.9f},
+    {Attributes::GrayScaleUtilisation, 0.06f, ofCamera},
+    {Attributes::IrisRadius, 1.1f},
+    {Attributes::PupilToIrisRatio, 0.4f},
+    {Attributes::IrisPupilConcentricity, 0.95f},
+    {Attributes::MarginAdequacy, 1},
+    {Attributes::Sharpness, 0.35f, ofCamera},
 };
 
 KUInt8 OverallQuality(const Attributes& attributes) {
-  constexpr KDouble offset = 3.50217, exponent = 1.57;
+  constexpr KDouble offset = 3.50217;
   KDouble sum = offset;
   for (const GoodMeasure& good : goodEye) {
     const KUInt8 measured = attributes.measures[good.measure];
     if (measured >= kbqUnknown) return 0;
     const KDouble value = measured / 100.0, half = good.value / 2;
-    sum += exponent * std::log(value * value / (value * value + half * half));
+    sum += good.weight * std::log(value * value / (value * value + half * half));
   }
   return KUInt8(std::min(std::exp(sum) * 100 + 0.5, 100.0));
 }

@@ -88,6 +88,11 @@ KSingle Judge(const KFhogVector& features, const KEIrisConfidenceNet& net) {
   return outputs[0] - outputs[1];
 }
 
+bool HasWholePixel(const KRectF& box) {
+  return std::floor(box.x + box.width) > std::ceil(box.x) &&
+         std::floor(box.y + box.height) > std::ceil(box.y);
+}
+
 }  // namespace
 
 bool KEIrisBoxMeetsImage(const KRectF& box, KInt32 width, KInt32 height) {
@@ -128,7 +133,7 @@ KUInt8 KEIrisConfidenceScore(const KFhogVector& features, const KEIrisConfidence
 }
 
 KResult KEIrisDetectionConfidence(const KFloatImage& image, const KEIrisSegmentParams& params,
-                                  const KRectF& box, const KEIrisConfidenceNets* pNets,
+                                  const KRectF& box, const KEIrisConfidenceNets& nets,
                                   KEIrisQualityAttributes* pQuality, KUInt8* pDetectionConfidence) {
   if (image.pixels.count == 0)
     return KErrorReportW(keArgumentNull, u"One of fImagePreprocessed elements is NULL",
@@ -136,20 +141,18 @@ KResult KEIrisDetectionConfidence(const KFloatImage& image, const KEIrisSegmentP
   K_NOT_NULL(pQuality);
   K_NOT_NULL(pDetectionConfidence);
   *pDetectionConfidence = 0;
-  if (!KEIrisBoxMeetsImage(box, image.width, image.height)) return 0;
-  *pDetectionConfidence = kbqUnknown;
-  if (!pNets) return 0;
+  if (!KEIrisBoxMeetsImage(box, image.width, image.height) || !HasWholePixel(box)) return 0;
   KFloatImage patch, normalized;
   KFhogVector features{};
   K_TRY(KEIrisEyePatch(image, box, &patch));
   K_TRY(KEIrisPatchNormalize(patch, &normalized));
   KFhogFeatures(normalized, &features);
   const bool isFlat = KFloatMinMax(normalized).greatest == 0;  // nothing is there
-  KUInt8 confidence = isFlat ? 0 : KEIrisConfidenceScore(features, *pNets);
+  KUInt8 confidence = isFlat ? 0 : KEIrisConfidenceScore(features, nets);
   if (params.useRotationInvariantDetectionConfidence && !isFlat)  // turned by a quarter to both sides
     for (KInt32 i = 1; i < 4; i++) {
       features = KFhogTurn(features);
-      if (i != 2) confidence = std::max(confidence, KEIrisConfidenceScore(features, *pNets));
+      if (i != 2) confidence = std::max(confidence, KEIrisConfidenceScore(features, nets));
     }
   *pDetectionConfidence = confidence;
   pQuality->values[keqDetection] = KSingle(confidence) / 100;

@@ -19,9 +19,9 @@ struct KEIrisConfidenceNets {
   KEIrisConfidenceNet a, b;
 };
 
-// Of a box in the smoothed image; one that is outside has 0. Without networks nothing is known of it.
+// Of a box in the smoothed image; one that is outside or has no whole pixel has 0.
 KResult KEIrisDetectionConfidence(const KFloatImage& image, const KEIrisSegmentParams& params,
-                                  const KRectF& box, const KEIrisConfidenceNets* pNets,
+                                  const KRectF& box, const KEIrisConfidenceNets& nets,
                                   KEIrisQualityAttributes* pQuality, KUInt8* pDetectionConfidence);
 
 // The patch that they look at: columns of the image are its rows.

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "biometrics/irises/images/KFloatImage.h"
 #include "biometrics/irises/segmentation/KEIrisEye.h"
 #include "biometrics/irises/segmentation/KEIrisParams.h"
 #include "media/image/KImage.h"
@@ -11,3 +12,6 @@
 KResult KEIrisSegmentImage(const KEIrisSegmentParams* pSegment, HKImage hImage, KBiometricStatus* pStatus,
                            KEIrisEye* pEye, HKImage* phOcclusionMask,
                            KEIrisQualityAttributes* pQualityAttributes);
+
+// In floats, without the noise of the camera round the eye: what its detection is judged by.
+KResult KEIrisPrepareFloatImage(HKImage hImage, const KRectF& box, KFloatImage* pImage);

@@ -7,7 +7,7 @@
 #include "examples/eyes/KEyeImage.h"
 #include "tests/KTest.h"
 
-inline KRef<KImage> ImageOf(const std::vector<KUInt8>& pixels, KUInt32 width = KDrawnEye::width) {
+inline KRef<KImage> ImageOf(const std::vector<KUInt8>& pixels, KUInt32 width = kEyeWidth) {
   KRef<KImage> image;
   EXPECT_EQ(KImageCreateFromData(kpfGrayscale8U, width, KUInt32(pixels.size() / width), 0, width,
                                  pixels.data(), pixels.size(), 0, image.Out()),

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr KInt32 width = KDrawnEye::width;
+constexpr KInt32 width = kEyeWidth;
 
 KUInt64 Hash(const std::vector<KUInt8>& values) {
   KUInt64 hash = 0;
@@ -27,8 +27,8 @@ KInt32 GreyNear(const KDrawnEye& eye, const KDrawnPoint& point, double outwards)
 // Tests everywhere rely on the same eyes. Whoever changes the drawing puts the new sums here.
 TEST(KDrawnEyeTest, ASeedGivesTheSameBytesInEveryBuild) {
   const KDrawnEye eye = KDrawEye(7, 3);
-  EXPECT_EQ(Hash(eye.pixels), 0x7b5f86930668cfe) << std::hex << Hash(eye.pixels);
-  EXPECT_EQ(Hash(eye.covered), 0xfa893221639ee442) << std::hex << Hash(eye.covered);
+  EXPECT_EQ(Hash(eye.pixels), 0x425a1987fb89fd5f) << std::hex << Hash(eye.pixels);
+  EXPECT_EQ(Hash(eye.covered), 0x1cfffe4868fbbe4a) << std::hex << Hash(eye.covered);
 }
 
 TEST(KDrawnEyeTest, PointsLieOnTheEdgesThatAreSeen) {
@@ -37,10 +37,14 @@ TEST(KDrawnEyeTest, PointsLieOnTheEdgesThatAreSeen) {
       for (const KDrawnEye::Edge& edge : {eye.inner, eye.outer}) {
         EXPECT_GT(edge[0].x, edge[16].x);
         EXPECT_LT(edge[8].y, edge[24].y);
+        int seen = 0, lighterOutside = 0;
         for (const KDrawnPoint& point : edge) {
           const KSizeType at = KSizeType(point.y) * width + KSizeType(point.x);
           if (eye.covered.at(at - 8 * width) || eye.covered.at(at + 8 * width)) continue;
-          EXPECT_GT(GreyNear(eye, point, 7), GreyNear(eye, point, -7)) << seed << ' ' << point.x;
+          seen++;
+          lighterOutside += GreyNear(eye, point, 7) > GreyNear(eye, point, -7);
         }
+        EXPECT_GT(lighterOutside, 0.8 * seen) << seed;  // but for lamps and lashes
+        EXPECT_GT(seen, 8) << seed;
       }
 }

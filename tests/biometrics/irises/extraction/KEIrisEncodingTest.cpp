@@ -23,7 +23,7 @@ KInt32 Respond(const std::vector<KInt32>& round, const NormalizedEye& eye, KInt3
 
 KRef<KERecord> Encode(NormalizedEye& eye, KTemplateSize size = KTemplateSize::Medium) {
   KRef<KERecord> record;
-  EXPECT_EQ(KERecordCreate(KDrawnEye::width, KDrawnEye::height, 0, record.Out()), 0);
+  EXPECT_EQ(KERecordCreate(kEyeWidth, kEyeHeight, 0, record.Out()), 0);
   EXPECT_EQ(KEIrisEncode(eye.samples.data(), eye.mask.data(), {.templateSize = size}, record), 0);
   return record;
 }

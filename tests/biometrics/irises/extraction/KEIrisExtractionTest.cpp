@@ -59,7 +59,7 @@ TEST(KEIrisExtractionTest, AnEyeWithItsPointsBecomesATemplate) {
 
 TEST(KEIrisExtractionTest, PoorEyesHaveNoTemplate) {
   KEyeLook look{.seed = 1};
-  look.blur = 60;
+  look.blur = 5.5;
   const KEyeImage eye = ImageOf(KDrawEye(1, look));
   const Extracted poor(eye);
   EXPECT_EQ(poor.status, Status::BadObject);
@@ -108,9 +108,9 @@ TEST(KEIrisExtractionTest, WhatShowsNoEyeIsMasked) {
   EXPECT_EQ(mask->Row(0)[1], 2);
 
   KDrawnEye drawn = KDrawEye(1, KEyeLook{.seed = 1, .upperLid = 1.3, .lowerLid = 1.3});
-  for (KInt32 i = 0; i < 200 * KDrawnEye::width; i++) drawn.pixels[KSizeType(i)] = 128;
+  for (KInt32 i = 0; i < 200 * kEyeWidth; i++) drawn.pixels[KSizeType(i)] = 128;
   drawn.pixels[0] = drawn.pixels[1] = 0;  // no uniform rows
-  for (KInt32 y = 0; y < 200; y++) drawn.pixels[KSizeType(y * KDrawnEye::width)] = 127;
+  for (KInt32 y = 0; y < 200; y++) drawn.pixels[KSizeType(y * kEyeWidth)] = 127;
   const KEyeImage eye = ImageOf(drawn);
   const auto usable = [&](KEImageType type) {
     return Extracted(eye, {}, type).attributes->measures[KEAttributes::UsableIrisArea];

@@ -10,7 +10,7 @@ namespace {
 
 using Measure = KEAttributes::Measure;
 
-constexpr KEyeLook clear{.seed = 1, .upperLid = 1.3, .lowerLid = 1.3, .blur = 4, .noise = 2};
+constexpr KEyeLook clear{.seed = 1, .upperLid = 1.3, .lowerLid = 1.3, .blur = 1.4};
 
 KRef<KEAttributes> Measured(const KEyeImage& eye) {
   KRef<KEAttributes> attributes;
@@ -44,7 +44,7 @@ TEST(KEIrisImageQualityTest, BetterEyesScoreHigherInEachRespect) {
     void (*spoil)(KEyeLook& look);
   };
   const Case cases[] = {
-      {"blurred", Measure::Sharpness, [](KEyeLook& look) { look.blur = 20; }},
+      {"blurred", Measure::Sharpness, [](KEyeLook& look) { look.blur = 3; }},
       {"at the border", Measure::MarginAdequacy, [](KEyeLook& look) { look.x = 130; }},
       {"covered", Measure::UsableIrisArea, [](KEyeLook& look) { look.upperLid = 0.3; }},
       {"small", Measure::IrisRadius, [](KEyeLook& look) { look.radius = 60; }},
@@ -68,7 +68,7 @@ TEST(KEIrisImageQualityTest, BetterEyesScoreHigherInEachRespect) {
 
 TEST(KEIrisImageQualityTest, SharperEyesAreBetterStepByStep) {
   KUInt8 last = 101, lastQuality = 101;
-  for (const KInt32 blur : {1, 5, 12, 30}) {
+  for (const double blur : {0.7, 1.6, 2.5, 4.0}) {
     KEyeLook look = clear;
     look.blur = blur;
     const KRef<KEAttributes> attributes = Measured(look);
@@ -115,7 +115,7 @@ TEST(KEIrisImageQualityTest, TakesWhatSegmentationMeasured) {
   EXPECT_EQ(attributes->measures[Measure::IrisPupilConcentricity], kbqFailed);
   EXPECT_EQ(attributes->measures[Measure::PupilToIrisRatio], kbqUnknown);
   EXPECT_GT(attributes->measures[Measure::IrisPupilContrast], 50);
-  EXPECT_GT(attributes->measures[Measure::IrisScleraContrast], 10);
+  EXPECT_GT(attributes->measures[Measure::IrisScleraContrast], 5);
   EXPECT_EQ(attributes->measures[Measure::MarginAdequacy], 100);
   K_FAILS("-10 mask is invalid (mask)",
           KEIrisQualityToAttributes(eye.image, ImageOf(std::vector<KUInt8>(640 * 479)), eye.eye, quality,

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr KUInt32 width = KDrawnEye::width;
+constexpr KUInt32 width = kEyeWidth;
 
 // As a camera sees an eye that moves to the side between both halves of the rows.
 KRef<KImage> Comb(HKImage hImage, KUInt32 shift) {

@@ -62,7 +62,7 @@ KRef<KERecord> EncodeAlongCurves(const KDrawnEye& drawn, bool areRefined) {
   EXPECT_EQ(KEIrisNormalizeByCurves(picture.image, picture.covered, picture.eye.curves, n.width, n.height,
                                     n.samples.data(), n.mask.data()),
             0);
-  EXPECT_EQ(KERecordCreate(KDrawnEye::width, KDrawnEye::height, 0, record.Out()), 0);
+  EXPECT_EQ(KERecordCreate(kEyeWidth, kEyeHeight, 0, record.Out()), 0);
   EXPECT_EQ(KEIrisEncode(n.samples.data(), n.mask.data(), {}, record), 0);
   return record;
 }

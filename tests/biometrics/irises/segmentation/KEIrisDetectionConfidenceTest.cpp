@@ -14,7 +14,7 @@ KFloatImage PatchOf(const KDrawnEye& eye, bool isTurned = false) {
   for (KInt32 y = 0; y < size; y++)
     for (KInt32 x = 0; x < size; x++) {
       const KInt32 column = isTurned ? size - 1 - y : x, row = isTurned ? x : y;
-      patch.Row(y)[x] = eye.pixels[KSizeType((120 + 3 * row) * KDrawnEye::width + 200 + 3 * column)] / 255.0f;
+      patch.Row(y)[x] = eye.pixels[KSizeType((120 + 3 * row) * kEyeWidth + 200 + 3 * column)] / 255.0f;
     }
   return patch;
 }
@@ -75,19 +75,19 @@ TEST(KEIrisDetectionConfidenceTest, BoxesOfAnySizeAreJudged) {
   KFloatImage image;
   K_OK(KFloatImageFromBytes(ImageOf(KDrawEye(1, 1)).image, &image));
   const auto nets = NetsThatSay(10);
-  const auto judge = [&](const KRectF& box, const KEIrisConfidenceNets* pNets) {
+  const auto judge = [&](const KRectF& box) {
     KEIrisQualityAttributes quality;
     KUInt8 confidence = 77;
-    EXPECT_EQ(KEIrisDetectionConfidence(image, {}, box, pNets, &quality, &confidence), 0);
-    EXPECT_EQ(quality.values[keqDetectionScore], confidence == kbqUnknown || box.x < 0 ? -1 : confidence);
-    return confidence;
+    EXPECT_EQ(KEIrisDetectionConfidence(image, {}, box, *nets, &quality, &confidence), 0);
+    return std::pair(int(confidence), quality.values[keqDetectionScore]);
   };
   for (const KSingle side : {5.0f, 20.0f, 26.0f, 40.0f, 200.0f, 1000.0f})
-    EXPECT_EQ(judge({300, 200, side, side}, nets.get()), 71) << side;
-  EXPECT_EQ(judge({-300, 200, 100, 100}, nets.get()), 0);
+    EXPECT_EQ(judge({300, 200, side, side}), std::pair(71, 71.0f)) << side;
+  for (const KRectF& box :
+       {KRectF(-300, 200, 100, 100), KRectF(300.2f, 200, 1.5f, 100)})  // without a whole pixel
+    EXPECT_EQ(judge(box), std::pair(0, -1.0f));
   for (KInt32 y = 0; y < 100; y++) std::fill_n(image.Row(y), 100, 0.0f);
-  EXPECT_EQ(judge({20, 20, 50, 50}, nets.get()), 0);
-  EXPECT_EQ(judge({300, 200, 100, 100}, nullptr), kbqUnknown);
+  EXPECT_EQ(judge({20, 20, 50, 50}), std::pair(0, 0.0f));
 
   KFloatImage patch;
   K_OK(KEIrisEyePatch(image, {10, 20, 100, 33}, &patch));  // with margins of 10 and 3

@@ -58,9 +58,9 @@ TEST(KEIrisQualityTest, EdgesAreRoundAndHaveOneMiddle) {
 }
 
 TEST(KEIrisQualityTest, SharpAndOpenEyesHaveTexture) {
-  const KEyeLook clear{.seed = 1, .upperLid = 1.3, .lowerLid = 1.3, .blur = 1, .noise = 2};
+  const KEyeLook clear{.seed = 1, .upperLid = 1.3, .lowerLid = 1.3, .blur = 0.7};
   KEyeLook blurred = clear, covered = clear;
-  blurred.blur = 30;
+  blurred.blur = 4;
   covered.upperLid = 0.2;
   const KEIrisQualityAttributes good = TextureOf(clear);
   EXPECT_GT(good.values[keqValidPart], 0.7);
