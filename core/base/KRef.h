@@ -7,9 +7,8 @@
 
 #include "core/base/KTypeLink.h"
 
-void KErrorSuppressed(KInt32 code);  // a failure that nobody can be told of
-
-// KReference(T*) takes a reference and gives it back, KRelease(T*) drops one.
+// KReference(T*) takes a reference and gives it back, KRelease(T*) drops one. KDrop(T*) does so where nobody
+// can be told of a failure, and leaves the thread's last error as it was.
 template <class T>
 class KRef {
  public:
@@ -43,9 +42,7 @@ class KRef {
 
  private:
   void Drop() {
-    if (handle)
-      if (const KResult result = KRelease(std::exchange(handle, nullptr)); result < 0)
-        KErrorSuppressed(result);
+    if (handle) KDrop(std::exchange(handle, nullptr));
   }
 
   T* handle = nullptr;

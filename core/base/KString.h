@@ -76,6 +76,7 @@ inline KResult KRelease(HKString hString) {
   KStringUnref(hString);
   return 0;
 }
+inline void KDrop(HKString hString) { KStringUnref(hString); }
 
 inline bool operator==(const KRef<KString>& a, const KRef<KString>& b) {
   return KStringViewW(a) == KStringViewW(b);

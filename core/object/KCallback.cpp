@@ -1,7 +1,7 @@
 #include "core/object/KCallback.h"
 
 #include "core/base/KFormat.h"
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "core/object/KType.h"
 
 namespace {
@@ -86,6 +86,11 @@ KResult KCallbackUnref(HKCallback hCallback) {
   const KResult result = hCallback->free ? hCallback->free(hCallback->param) : KResult(0);
   delete hCallback;
   return result;
+}
+
+void KDrop(HKCallback hCallback) {
+  const KErrorAside aside;
+  if (const KResult result = KCallbackUnref(hCallback); result < 0) KErrorSuppressed(result);
 }
 
 KResult KCallbackEquals(HKCallback hCallback, HKCallback hOtherCallback, KBoolean* pResult) {

@@ -54,6 +54,7 @@ inline HKCallback KReference(HKCallback hCallback) {
   return KCallbackClone(hCallback, &hResult) < 0 ? nullptr : hResult;
 }
 inline KResult KRelease(HKCallback hCallback) { return KCallbackUnref(hCallback); }
+void KDrop(HKCallback hCallback);
 inline bool KMeansTheSame(HKCallback a, HKCallback b) {
   KBoolean isEqual = false;
   return KCallbackEquals(a, b, &isEqual) >= 0 && isEqual;

@@ -319,13 +319,15 @@ KResult KErrorReportWin32W(KInt32 systemError, const KText& message, const KText
   const KInt32 code = row ? row->code : isOfSockets ? keSocket : keWin32;
   const std::string systemText = platform::ErrorText(systemError);
   const KText systemMessage(systemText);
-  HKString hMessage = message ? HKString(message) : HKString(systemMessage);
+  const HKString hMessage = message ? HKString(message) : HKString(systemMessage);
   if (code == keWin32)
     return KErrorReportN(code, hMessage, paramName, systemError, externalCallStack, flags + oneFrame);
   (void)KErrorReportN(keWin32, hMessage, paramName, systemError, externalCallStack,
                       (flags | kefNoCallStack) + oneFrame);
   const HKString hKeptParam = row && row->keepsParam ? HKString(paramName) : nullptr;
-  return KErrorReportN(code, message, hKeptParam, 0, nullptr, (flags | kefKeepPrevious) + oneFrame);
+  const HKString hOuterMessage =
+      code == keIO ? hMessage : HKString(message);  // "IO error" alone says nothing
+  return KErrorReportN(code, hOuterMessage, hKeptParam, 0, nullptr, (flags | kefKeepPrevious) + oneFrame);
 }
 
 KResult KErrorReportComW(KInt32 hresult, const KText& message, const KText& paramName,

@@ -5,7 +5,7 @@
 #include "core/base/KFormat.h"
 #include "core/base/KSharedVariable.h"
 #include "core/object/KCore.h"
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "core/object/KEvent.h"
 #include "platform/Thread.h"
 
@@ -207,6 +207,17 @@ KResult KObjectEnd(HKObject hObject) {
   KKeepFirst(result, hObject->Close());
   delete hObject;
   return result;
+}
+
+static void EndUnheard(HKObject hObject, KResult (*end)(HKObject)) {
+  const KErrorAside aside;
+  if (const KResult result = end(hObject); result < 0) KErrorSuppressed(result);
+}
+
+void KObjectEndUnheard(HKObject hObject) { EndUnheard(hObject, KObjectEnd); }
+
+void KObjectDropFlagged(HKObject hObject) {
+  if ((hObject->flags & kofStatic) != kofStatic) EndUnheard(hObject, KObjectUnref);
 }
 
 KResult KObjectSet(HKObject hValue, HKObject* phVariable) {

@@ -152,6 +152,14 @@ inline KResult KRelease(HKObject hObject) {
     return KObjectUnref(hObject);
   return hObject->refCount.fetch_sub(1, std::memory_order_acq_rel) == 1 ? KObjectEnd(hObject) : KResult(0);
 }
+void KObjectEndUnheard(HKObject hObject);  // nobody can be told of a failure
+void KObjectDropFlagged(HKObject hObject);
+inline void KDrop(HKObject hObject) {
+  if (hObject->flags) [[unlikely]]
+    KObjectDropFlagged(hObject);
+  else if (hObject->refCount.fetch_sub(1, std::memory_order_acq_rel) == 1)
+    KObjectEndUnheard(hObject);
+}
 
 // For getters and setters of one line each.
 template <class V>

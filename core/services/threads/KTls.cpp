@@ -1,6 +1,6 @@
 #include "core/services/threads/KTls.h"
 
-#include "core/object/KErrorAside.h"
+#include "core/object/KError.h"
 #include "platform/Thread.h"
 
 struct KTls {
@@ -9,10 +9,7 @@ struct KTls {
 
 namespace {
 
-void ReleaseObject(void* pObject) {
-  const KErrorAside aside;
-  if (const KResult result = KRelease(static_cast<HKObject>(pObject)); result < 0) KErrorSuppressed(result);
-}
+void ReleaseObject(void* pObject) { KDrop(static_cast<HKObject>(pObject)); }
 
 }  // namespace
 

@@ -39,7 +39,7 @@ TEST(KErrorTest, SystemErrorsBecomeResults) {
   };
   const Case cases[] = {{2, keFileNotFound, "-21 File not found (path)"},
                         {32, keSecurity, "-24 Security error occurred"},
-                        {112, keIO, "-14 IO error occurred"},
+                        {112, keIO, "-14 No space left on device"},
                         {1460, keTimeout, "-30 Operation timed out"},
                         {10111, keCanceled, "-34 Operation canceled"},
                         {10104, keSocket, "-31 Socket error occurred"},

@@ -158,6 +158,18 @@ TEST_F(KFileStreamTest, TheLastReleaseTellsWhatWasLost) {
   EXPECT_EQ(writer.Release(), keIO);
 }
 
+TEST_F(KFileStreamTest, TheReasonOfAFailedWriteOutlivesTheStream) {
+  const auto write = [] {
+    constexpr KInt32 bufferSize = 4096;
+    const std::string bytes(2 * bufferSize + 1, 'x');
+    KRef<KFileStream> full;
+    K_TRY(KFileStreamCreateWithAccess("/dev/full", KFileMode::Open, KFileAccess::Write, full.Out()));
+    K_TRY(KStreamWrite(full, bytes.data(), 1));
+    return KStreamWrite(full, bytes.data(), bytes.size());  // and closing the stream fails again
+  };
+  K_FAILS("-14 No space left on device", write());
+}
+
 // Another process keeps records and is killed: nobody else could harm them, and what it flushed is there.
 TEST_F(KFileStreamTest, FlushedRecordsOutliveTheirWriter) {
   constexpr KInt32 recordCount = 3000;
