@@ -4,10 +4,13 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 
@@ -183,11 +186,98 @@ Error SetFileSize(File* pFile, std::int64_t size) {
   return Repeat([=] { return ftruncate(pFile->descriptor, size); }) < 0 ? LastError() : 0;
 }
 
+namespace {
+
+Error WriteAll(File* pFile, const void* pData, std::size_t size) {
+  std::size_t written;
+  const Error error = WriteFile(pFile, pData, size, &written);
+  return error || written == size ? error : DiskFull;
+}
+
+// Other names of a file, and a list of who may use it, would stay with the old one.
+bool IsReplaceable(const File& file, const struct stat& status) {
+  return S_ISREG(status.st_mode) && status.st_nlink == 1 &&
+         fgetxattr(file.descriptor, "system.posix_acl_access", nullptr, 0) < 0;
+}
+
+// Until a new file has its owner, only we may read it.
+Error CreateBeside(const std::string& target, const struct stat* pOld, File* pFile, std::string* pName) {
+  static std::atomic<unsigned> count;
+  const std::string start =
+      target.substr(0, target.rfind('/') + 1) + ".saving-" + std::to_string(getpid()) + "-";
+  const mode_t mode = pOld ? S_IRUSR | S_IWUSR : 0666;
+  do {
+    *pName = start + std::to_string(count++);
+    pFile->descriptor =
+        Repeat([&] { return open(pName->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode); });
+  } while (pFile->descriptor < 0 && errno == EEXIST);
+  return pFile->descriptor < 0 ? LastError() : 0;
+}
+
+Error TakeOwnerAndMode(const File& file, const struct stat& old) {
+  const bool isDone = fchown(file.descriptor, old.st_uid, old.st_gid) == 0 &&
+                      fchmod(file.descriptor, old.st_mode & ALLPERMS) == 0;
+  return isDone ? 0 : LastError();
+}
+
+Error Replace(const std::string& target, const struct stat* pOld, const void* pData, std::size_t size) {
+  File file;
+  std::string name;
+  if (const Error error = CreateBeside(target, pOld, &file, &name)) return error;
+  Error error = pOld ? TakeOwnerAndMode(file, *pOld) : 0;
+  if (!error) error = WriteAll(&file, pData, size);
+  if (close(file.descriptor) < 0 && !error) error = LastError();  // a server may tell only now
+  if (!error && rename(name.c_str(), target.c_str()) < 0) error = LastError();
+  if (error) unlink(name.c_str());
+  return error;
+}
+
+Error WriteInPlace(File* pFile, const void* pData, std::size_t size) {
+  struct stat status;
+  if (fstat(pFile->descriptor, &status) < 0) return LastError();
+  if (S_ISREG(status.st_mode))
+    if (const Error error = SetFileSize(pFile, 0)) return error;
+  return WriteAll(pFile, pData, size);
+}
+
+Error SaveOver(File* pFile, const char* path, const void* pData, std::size_t size) {
+  struct stat status;
+  if (fstat(pFile->descriptor, &status) < 0) return LastError();
+  const std::unique_ptr<char, decltype(&free)> target(realpath(path, nullptr), free);
+  if (target && IsReplaceable(*pFile, status)) {
+    const Error error = Replace(target.get(), &status, pData, size);
+    const bool isClosedToUs = error == AccessDenied || error == SharingViolation || error == WriteProtected;
+    if (!isClosedToUs) return error;
+  }
+  return WriteInPlace(pFile, pData, size);
+}
+
+}  // namespace
+
+Error SaveFile(const char* path, const void* pData, std::size_t size) {
+  struct stat status;
+  File* file;
+  Error error = OpenFile(path, Disposition::OpenExisting, CanWrite, 0, &file);
+  if (error == FileNotFound) {
+    if (lstat(path, &status) < 0) return Replace(path, nullptr, pData, size);
+    error = OpenFile(path, Disposition::OpenAlways, CanWrite, 0, &file);  // a link that leads nowhere yet
+  }
+  if (error) return error;
+  error = SaveOver(file, path, pData, size);
+  const Error closingError = CloseFile(file);
+  return error ? error : closingError;
+}
+
 Error DeleteFile(const char* path) { return unlink(path) < 0 ? WhyNotOpened(path) : 0; }
 
 bool IsFile(const char* path) {
   struct stat status;
   return stat(path, &status) == 0 && !S_ISDIR(status.st_mode);
+}
+
+bool IsDevice(const char* path) {
+  struct stat status;
+  return stat(path, &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
 }
 
 bool IsDirectory(const char* path) {

@@ -34,13 +34,19 @@ Error SeekFile(File* pFile, std::int64_t offset, Origin origin, std::int64_t* pP
 Error GetFileSize(File* pFile, std::int64_t* pSize);
 Error SetFileSize(File* pFile, std::int64_t size);
 
+// Makes the data the whole content of a file, which stays as it was when that fails: a file beside it takes
+// its place. What has more to it than one name, a mode and an owner is written in place, and so is a file in
+// a folder that is closed to us.
+Error SaveFile(const char* path, const void* pData, std::size_t size);
+
 struct DirectoryEntry {
   std::string name;
   bool isDirectory;
 };
 
 Error DeleteFile(const char* path);
-bool IsFile(const char* path);
+bool IsFile(const char* path);    // pipes and devices, too
+bool IsDevice(const char* path);  // or a pipe: its reader may have to wait for ever
 bool IsDirectory(const char* path);
 Error ListDirectory(const char* path, std::vector<DirectoryEntry>* pEntries);  // sorted by name
 

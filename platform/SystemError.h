@@ -15,6 +15,7 @@ enum : Error {
   AccessDenied = 5,
   InvalidHandle = 6,
   NotEnoughMemory = 8,
+  WriteProtected = 19,
   ReadFault = 30,
   SharingViolation = 32,
   NotSupported = 50,

@@ -1,9 +1,13 @@
 #include "platform/File.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -95,6 +99,95 @@ TEST_F(FileTest, AFullDiskIsToldByName) {
   EXPECT_EQ(WriteFile(file, "x", 1, &count), DiskFull);
   EXPECT_EQ(count, 0u);
   EXPECT_EQ(CloseFile(file), 0);
+}
+
+class SaveFileTest : public FileTest {
+ protected:
+  SaveFileTest() { std::ofstream(path) << "old"; }
+
+  Error Save(const std::filesystem::path& where, const std::string& content) {
+    return SaveFile(where.c_str(), content.data(), content.size());
+  }
+  static std::string Content(const std::filesystem::path& where) {
+    std::ifstream file(where);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  std::ptrdiff_t CountFiles() const {
+    return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
+  }
+  // Another process saves, and exits with the error.
+  Error SaveElsewhere(const std::string& content, void (*prepare)()) {
+    const pid_t child = fork();
+    if (child == 0) {
+      prepare();
+      _exit(Save(path, content));
+    }
+    int status;
+    waitpid(child, &status, 0);
+    return WEXITSTATUS(status);
+  }
+  ino_t Node() const {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
+  }
+};
+
+TEST_F(SaveFileTest, AnotherFileTakesThePlaceOfTheOldOne) {
+  const ino_t node = Node();
+  chmod(path.c_str(), 0640);
+  std::filesystem::create_symlink("file", folder / "link");
+  std::filesystem::create_symlink("made", folder / "early");  // before there is a file
+  EXPECT_EQ(Save(folder / "link", "newer"), 0);
+  EXPECT_EQ(Content(path), "newer");
+  EXPECT_NE(Node(), node);
+  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
+  EXPECT_TRUE(std::filesystem::is_symlink(folder / "link"));
+  EXPECT_EQ(Save(folder / "early", ""), 0);
+  EXPECT_TRUE(std::filesystem::is_regular_file(folder / "made"));
+  EXPECT_EQ(Save(folder / "new", "first"), 0);
+  EXPECT_EQ(Content(folder / "new"), "first");
+  EXPECT_EQ(Save(folder / "no" / "file", "x"), PathNotFound);
+  EXPECT_EQ(CountFiles(), 5);
+}
+
+TEST_F(SaveFileTest, AFailureLeavesTheOldFile) {
+  File* file;
+  ASSERT_EQ(Open(Disposition::OpenExisting, CanRead, CanRead | CanWrite, &file), 0);
+  EXPECT_EQ(Save(path, "new"), SharingViolation);
+  EXPECT_EQ(CloseFile(file), 0);
+  const auto endAt1000 = [] {  // as a disk does that has no more room
+    const rlimit limit = {1000, 1000};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    signal(SIGXFSZ, SIG_IGN);
+  };
+  EXPECT_EQ(SaveElsewhere(std::string(1001, 'x'), endAt1000), FileTooLarge);
+  EXPECT_EQ(Content(path), "old");
+  EXPECT_EQ(Save("/dev/full", "new"), DiskFull);
+  EXPECT_EQ(CountFiles(), 1);
+}
+
+TEST_F(SaveFileTest, SomeFilesAreWrittenInPlace) {
+  const ino_t node = Node();
+  std::filesystem::create_hard_link(path, folder / "other");
+  EXPECT_EQ(Save(path, "n"), 0);
+  EXPECT_EQ(Content(folder / "other"), "n");
+  std::filesystem::remove(folder / "other");
+
+  chmod(path.c_str(), 0666);
+  chmod(folder.c_str(), 0555);
+  EXPECT_EQ(SaveElsewhere("closed", [] { (void)!setuid(getuid() ? getuid() : 65534); }), 0);
+  chmod(folder.c_str(), 0755);
+  EXPECT_EQ(Content(path), "closed");
+  EXPECT_EQ(Node(), node);
+
+  const auto pipe = folder / "pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int reader = open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+  char text[8] = {};
+  EXPECT_EQ(Save(pipe, "piped"), 0);
+  EXPECT_EQ(read(reader, text, sizeof text), 5);
+  close(reader);
+  EXPECT_STREQ(text, "piped");
 }
 
 }  // namespace

@@ -42,7 +42,9 @@ KResult AddDirectory(Files& found, const KText& directory, KInt32 depth) {
     K_TRY(KStringEndsWith(name, u".kdf", true, &isDataFile));
     if (!isDataFile) continue;
     K_TRY(KPathCombine(directory, name, path.Out()));
-    K_TRY(AddFile(found, path));
+    KBoolean isDevice;
+    K_TRY(KFileIsDevice(path, &isDevice));
+    if (!isDevice) K_TRY(AddFile(found, path));
   }
   for (const KRef<KString>& name : directories) {
     K_TRY(KPathCombine(directory, name, path.Out()));

@@ -97,6 +97,20 @@ KResult KFileExists(const KText& path, KBoolean* pResult) {
   return 0;
 }
 
+KResult KFileIsDevice(const KText& path, KBoolean* pResult) {
+  K_NOT_NULL(pResult);
+  *pResult = platform::IsDevice(KPathToSystem(path).c_str());
+  return 0;
+}
+
+KResult KFileSave(const KText& path, const void* pData, KSizeType size) {
+  K_TRY(KPathCheck(path));
+  if (size > 0) K_NOT_NULL(pData);
+  if (const auto error = platform::SaveFile(KPathToSystem(path).c_str(), pData, size))
+    return KErrorReportWin32W(error, nullptr, path, u"   at ReplaceFileW\r\n");
+  return 0;
+}
+
 KResult KFileDelete(const KText& path) {
   K_TRY(KPathCheck(path));
   if (const auto error = platform::DeleteFile(KPathToSystem(path).c_str()))

@@ -14,6 +14,8 @@ KResult KPathCombine(const KText& path1, const KText& path2,
                      HKString* phValue);  // a rooted second path stands alone
 
 KResult KFileExists(const KText& path, KBoolean* pResult);
+KResult KFileIsDevice(const KText& path, KBoolean* pResult);  // or a pipe, whose reader may wait for ever
+KResult KFileSave(const KText& path, const void* pData, KSizeType size);  // all, or the old file stays
 KResult KFileDelete(const KText& path);
 KResult KDirectoryExists(const KText& path, KBoolean* pResult);
 KResult KDirectoryGetFiles(const KText& path, KListOf<KRef<KString>>* pNames);  // names, in order

@@ -56,9 +56,10 @@ KResult ReadSettingsOfProgram() {
   K_TRY(KEnvironmentGetExecutablePath(program.Out()));
   if (KStringIsNullOrEmpty(program)) return 0;  // the system doesn't tell
   K_TRY(KPathChangeExtension(program, u".k.ini", fileName.Out()));
-  KBoolean exists;
+  KBoolean exists, isDevice;
   K_TRY(KFileExists(fileName, &exists));
-  if (!exists) return 0;
+  K_TRY(KFileIsDevice(fileName, &isDevice));
+  if (!exists || isDevice) return 0;
   const KResult result = KTraceReadSettings(fileName);
   return result < 0 ? KErrorReportN(result, nullptr, fileName, 0, nullptr, kefKeepPrevious) : result;
 }

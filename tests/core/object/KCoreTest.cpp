@@ -90,34 +90,21 @@ void TraceAnObject() {
 }  // namespace
 
 TEST(KCoreTest, EightThreadsMakeTheVeryFirstCallTogether) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(UseTheCoreFromEightThreadsAtOnce, &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
+  K_AT_TERMINAL(shown, UseTheCoreFromEightThreadsAtOnce);
 }
 
 TEST(KCoreTest, TheTerminalShowsTheErrorOfOneThread) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(FailToOpenAFileOnOneThread, &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
+  K_AT_TERMINAL(shown, FailToOpenAFileOnOneThread);
   const std::regex line(R"(\[TID: \d+\] \(-21\) File not found\. Param: missing\.kdf)");
   EXPECT_EQ(std::distance(std::sregex_iterator(shown.begin(), shown.end(), line), {}), 1) << shown;
 }
 
-TEST(KCoreTest, AfterShutDownNothingRegisters) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(ShutDown, &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
-}
+TEST(KCoreTest, AfterShutDownNothingRegisters) { K_AT_TERMINAL(shown, ShutDown); }
 
-TEST(KCoreTest, NoTypeSlipsThroughShutDown) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(ShutDownWhileThreadsRegisterTypes, &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
-}
+TEST(KCoreTest, NoTypeSlipsThroughShutDown) { K_AT_TERMINAL(shown, ShutDownWhileThreadsRegisterTypes); }
 
 TEST(KCoreTest, TheTerminalShowsTheLifeOfAnObject) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(TraceAnObject, &exitCode);
+  K_AT_TERMINAL(shown, TraceAnObject);
   const std::regex life(
       R"(\] (\w+) \(1\) KObjectInit \{KObject\}\s+.* \1 \(2\) KObjectRef .*\s+.* \1 \(1\) KObjectUnref .*\s+)"
       R"(.* \1 \(0\) KObjectUnref .*\s+.* \1 \(0\) KObjectDispose \{KObject\})");

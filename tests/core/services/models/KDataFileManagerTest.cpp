@@ -1,5 +1,7 @@
 #include "core/services/models/KDataFileManager.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <regex>
 
@@ -29,22 +31,13 @@ struct KDataFileManagerTest : testing::Test {
     return object;
   }
   std::string TextOf(const char* id) { return KTestModelText(Load(id)); }
-
-  std::string ShownBySearch() {  // at a terminal
-    static std::string program;
-    program = bin.string();
-    int exitCode;
-    const std::string shown = RunAtTerminal(
-        [] {
-          KRef<KDataFileManager> another;
-          K_OK(KCreate(another.Out()));
-          K_OK(KDataFileManagerSearch(another, program));
-        },
-        &exitCode);
-    EXPECT_EQ(exitCode, 0) << shown;
-    return shown;
-  }
 };
+
+void SearchForDataFiles() {  // at a terminal
+  KRef<KDataFileManager> manager;
+  K_OK(KCreate(manager.Out()));
+  K_OK(KDataFileManagerSearch(manager, KTerminalArgument()));
+}
 
 KWeakReference loadedModel;
 K_MODULE_GETTER(
@@ -80,6 +73,7 @@ TEST_F(KDataFileManagerTest, FindsWhatCameWithTheProgram) {
   KTestWriteFile(bin / "sub/sub/g.kdf", KTestDataFile({{"deep", 0x100, "4"}}));
   KTestWriteFile(folder.path / "Data/h.kdf", KTestDataFile({{"above", 0x100, "5"}}));
   std::filesystem::create_symlink("nowhere", bin / "i.kdf");
+  ASSERT_EQ(mkfifo((bin / "pipe.kdf").c_str(), 0600), 0);  // nobody will ever write to it
   K_OK(Search());
   const std::pair<const char*, const char*> expected[] = {
       {"broken", "none"}, {"beside", "1"}, {"old", "none"}, {"below", "3"}, {"deep", "none"}, {"above", "5"}};
@@ -99,7 +93,7 @@ TEST_F(KDataFileManagerTest, ABadFileHidesOnlyItselfAndTheTraceSaysSo) {
   KTestWriteFile(bin / "z.kdf", KTestDataFile({{"good", 0x100, "found"}}));
   K_OK(Search());
   EXPECT_EQ(manager->records.count, 1);
-  const std::string shown = ShownBySearch();
+  K_AT_TERMINAL(shown, SearchForDataFiles, bin);
   for (const char* name : {"foreign.kdf", "loop.kdf", "other.kdf"})
     EXPECT_TRUE(std::regex_search(
         shown, std::regex("ERROR: Core/ErrorSuppressed: .* Param: " + bin.string() + "/" + name + "\\s")))
@@ -112,7 +106,8 @@ TEST_F(KDataFileManagerTest, TheTraceNamesTheFileThatDoesNotCount) {
   KTestWriteFile(bin / "b.kdf",
                  KTestDataFile({{"one", 0x203, "2"}, {"other", 0x100, "2", 1}, {"own", 0x101, "2"}}));
   KTestWriteFile(bin / "copy.kdf", KTestDataFile({{"own", 0x100, "1"}}));
-  const std::string shown = ShownBySearch(), path = bin.string() + "/";
+  K_AT_TERMINAL(shown, SearchForDataFiles, bin);
+  const std::string path = bin.string() + "/";
   EXPECT_NE(shown.find("one 2.3: " + path + "a.kdf counts, not " + path + "b.kdf"), std::string::npos)
       << shown;
   EXPECT_EQ(std::ranges::count(shown, '\n'), 1) << shown;  // the others are meant so

@@ -21,11 +21,7 @@ static void ShutDownWhileAThreadRuns() {
   EXPECT_EQ(thread->refCount, 1);
 }
 
-TEST(KThreadTest, AThreadMayOutliveTheCore) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(ShutDownWhileAThreadRuns, &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
-}
+TEST(KThreadTest, AThreadMayOutliveTheCore) { K_AT_TERMINAL(shown, ShutDownWhileAThreadRuns); }
 
 TEST(KThreadTest, RunsAndIsJoinedByMany) {
   static std::atomic<KInt32> id;

@@ -12,9 +12,7 @@ static void WriteLines() {
 }
 
 TEST(KDebugTest, WritesLinesForWhoeverWatches) {
-  int exitCode;
-  std::string shown = RunAtTerminal(WriteLines, &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
+  K_AT_TERMINAL(shown, WriteLines);
   std::erase(shown, '\r');  // the terminal adds some of its own
   EXPECT_EQ(shown, "2 of three\nERROR: Core: x\nVERBOSE: y\nOTHER: Core: z\n");
 }

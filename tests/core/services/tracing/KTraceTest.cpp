@@ -1,5 +1,7 @@
 #include "core/services/tracing/KTrace.h"
 
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 #include <regex>
@@ -83,9 +85,9 @@ void MakeProgram(const std::string& settings) {
   std::ofstream(programFolder / "program.k.ini") << settings;
 }
 
-void RunProgram() {
+void RunProgram(const std::filesystem::path& folder) {
   const std::string command =
-      (programFolder / "program.exe").string() +
+      (folder / "program.exe").string() +
       " --gtest_also_run_disabled_tests --gtest_filter=KTraceTest.DISABLED_ReportsErrors >/dev/null";
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
@@ -260,7 +262,7 @@ TEST(KTraceTest, ErrorsAreTracedWhenTheSettingsBesideTheProgramSaySo) {
       "[KTrace.Listeners.Add]\nType=Unknown\n"
       "[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=" +
       log + "\n[KTrace.Source]\nName=Core/*\nLevel=Error\nAddListener=Log");
-  RunProgram();
+  RunProgram(programFolder);
   const std::string about =
       "\\[TID: \\d+\\] \\(-1\\) Unknown trace listener type specified in configuration\r\n";
   const std::regex lines(
@@ -274,38 +276,37 @@ TEST(KTraceTest, ErrorsAreTracedWhenTheSettingsBesideTheProgramSaySo) {
 }
 
 TEST(KTraceTest, AProgramWorksWhateverIsWrongWithItsSettings) {
-  const auto countAtTerminal = [](std::string_view wanted) {
-    int exitCode, count = 0;
-    const std::string shown = RunAtTerminal(RunProgram, &exitCode);
-    EXPECT_EQ(exitCode, 0) << shown;
+  const auto expectAtTerminal = [](std::string_view wanted, int expectedCount) {
+    K_AT_TERMINAL(
+        shown, [] { RunProgram(KTerminalArgument()); }, programFolder);
+    int count = 0;
     for (KSizeType i = 0; (i = shown.find(wanted, i)) != shown.npos; i++) count++;
-    return count;
+    EXPECT_EQ(count, expectedCount) << wanted << " in " << shown;
   };
   MakeProgram(
       "[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=/no/such/folder/log");
-  EXPECT_EQ(countAtTerminal("ERROR: Core/ErrorSuppressed: "), 2);  // this one, and what the program reports
-  EXPECT_EQ(countAtTerminal("Directory not found. Param: /no/such/folder/log"), 1);
+  expectAtTerminal("ERROR: Core/ErrorSuppressed: ", 2);  // this one, and what the program reports
+  expectAtTerminal("Directory not found. Param: /no/such/folder/log", 1);
   std::filesystem::resize_file(programFolder / "program.k.ini", 1ull << 40);
-  EXPECT_EQ(countAtTerminal("(-8) Overflow occurred. Param: " + programFolder.string()), 1);
+  expectAtTerminal("(-8) Overflow occurred. Param: " + programFolder.string(), 1);
+  std::filesystem::remove(programFolder / "program.k.ini");
+  ASSERT_EQ(mkfifo((programFolder / "program.k.ini").c_str(), 0600), 0);  // nobody will ever write to it
+  expectAtTerminal("ERROR: Core/ErrorSuppressed: ", 1);
   std::filesystem::remove_all(programFolder);
 }
 
 TEST(KTraceTest, AFullDiskIsToldOnce) {
-  int exitCode;
-  const std::string shown = RunAtTerminal(
-      [] {
-        KRef<KTextWriterTraceListener> listener;
-        K_OK(KTextWriterTraceListenerCreate(nullptr, listener.Out()));
-        K_OK(KTraceListenerSetName(listener, "Log"));
-        K_OK(KTextWriterTraceListenerSetFileName(listener, "/dev/full"));
-        KRef<KTraceSource> source;
-        K_OK(KTraceSourceCreate("Doors", KTraceEventType::Verbose, source.Out()));
-        K_OK(KTraceSourceClearListeners(source));
-        K_OK(KTraceSourceAddListener(source, listener, nullptr));
-        for (int i = 0; i < 5000; i++) EXPECT_EQ(KTraceSourceTraceInformationA(source, "open"), keIO);
-      },
-      &exitCode);
-  EXPECT_EQ(exitCode, 0) << shown;
+  K_AT_TERMINAL(shown, [] {
+    KRef<KTextWriterTraceListener> listener;
+    K_OK(KTextWriterTraceListenerCreate(nullptr, listener.Out()));
+    K_OK(KTraceListenerSetName(listener, "Log"));
+    K_OK(KTextWriterTraceListenerSetFileName(listener, "/dev/full"));
+    KRef<KTraceSource> source;
+    K_OK(KTraceSourceCreate("Doors", KTraceEventType::Verbose, source.Out()));
+    K_OK(KTraceSourceClearListeners(source));
+    K_OK(KTraceSourceAddListener(source, listener, nullptr));
+    for (int i = 0; i < 5000; i++) EXPECT_EQ(KTraceSourceTraceInformationA(source, "open"), keIO);
+  });
   EXPECT_EQ(shown.rfind("ERROR: Log: IO error occurred\r"), 0u) << shown;
 }
 
