@@ -52,6 +52,5 @@ KResult KPictureSave(HKImage hImage, const KText& fileName) {
   KRef<KImageWriter> writer;
   K_TRY(KImageFormatGetPng(png.Out()));
   K_TRY(KImageWriterCreateToFile(png, fileName, 0, writer.Out()));
-  K_TRY(KImageWriterWrite(writer, hImage, nullptr, 0));
-  return writer.Release();
+  return KImageWriterWrite(writer, hImage, nullptr, 0);
 }

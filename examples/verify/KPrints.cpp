@@ -6,8 +6,8 @@
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/identification/KMatcher.h"
 #include "core/object/KError.h"
-#include "core/services/streams/KFileStream.h"
 #include "core/services/streams/KObjectSaving.h"
+#include "core/services/system/KPath.h"
 #include "examples/verify/KMarkedPicture.h"
 #include "examples/verify/KPrintImage.h"
 
@@ -76,11 +76,8 @@ KResult Extract(const std::string& folder, int nameWidth, Print& print) {
 }
 
 KResult Enrol(const std::string& folder, const Print& print) {
-  KRef<KFileStream> file;
   const std::string fileName = folder + "/" + print.name + ".kfr";
-  K_TRY(KFileStreamCreate(fileName, KFileMode::Create, file.Out()));
-  K_TRY(KStreamWrite(file, print.record->ptr, print.record->size));
-  K_TRY(file.Release());
+  K_TRY(KFileSave(fileName, print.record->ptr, print.record->size));
   std::printf("   enrolled: %s\n", fileName.c_str());
   return 0;
 }

@@ -1,8 +1,7 @@
 #include "media/image/KImageWriter.h"
 
 #include "core/object/KType.h"
-#include "core/services/streams/KFileStream.h"
-#include "core/services/streams/KMemoryStream.h"
+#include "core/services/system/KPath.h"
 #include "media/image/KImageRotateFlip.h"
 
 static constexpr KMember properties[] = {KPropertyOf<KImageWriterGetFormat>(u"Format")};
@@ -61,7 +60,7 @@ KResult KImageWriterGetFormat(HKImageWriter hWriter, HKImageFormat* phValue) {
 KResult KImageWriterGetBuffer(HKImageWriter hWriter, HKBuffer* phValue) {
   K_NOT_NULL(hWriter);
   K_NOT_NULL(phValue);
-  if (hWriter->memory) return KMemoryStreamGetBuffer(hWriter->memory, phValue);
+  if (hWriter->memory && !hWriter->fileName) return KMemoryStreamGetBuffer(hWriter->memory, phValue);
   *phValue = nullptr;
   return 0;
 }
@@ -109,15 +108,17 @@ KResult KImageWriterWrite(HKImageWriter hWriter, HKImage hImage, HKImageInfo hIn
       return KErrorReportW(keNotSupported, u"Multiple frames are not supported by the image writer");
   } else {
     if (hWriter->fileName) {
-      KRef<KFileStream> stream;
-      K_TRY(KFileStreamCreateWithAccess(hWriter->fileName, KFileMode::Create, KFileAccess::Write,
-                                        stream.Out()));
-      hWriter->stream = stream;
+      K_TRY(KMemoryStreamCreate(hWriter->memory.Out()));
+      hWriter->stream = hWriter->memory;
     }
     K_TRY(hWriter->Begin(hWriter->flags));
     hWriter->hasWritten = true;
   }
-  return hWriter->WriteFrame(image, info, flags);
+  K_TRY(hWriter->WriteFrame(image, info, flags));
+  if (!hWriter->fileName) return 0;
+  KRef<KBuffer> content;
+  K_TRY(KMemoryStreamGetBuffer(hWriter->memory, content.Out()));
+  return KFileSave(hWriter->fileName, content->ptr, content->size);
 }
 
 static KResult ChooseFormat(HKImage hImage, HKImageFormat hImageFormat, HKImageInfo hInfo,

@@ -9,7 +9,7 @@
 struct KImageWriter : KObject {
   KRef<KImageFormat> format;
   KUInt32 flags = 0;
-  KRef<KString> fileName;  // the file is made when the first image is written to it
+  KRef<KString> fileName;  // the file is saved whole, with each image that is written
   KRef<KStream> stream;
   KRef<KMemoryStream> memory;  // the same stream, when the writer made it for itself
   KInt64 startPosition = 0;    // of a stream that can seek

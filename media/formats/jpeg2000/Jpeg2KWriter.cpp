@@ -12,10 +12,6 @@ K_OBJECT_TYPE(Jpeg2KWriter, KImageWriter, .upperName = u"JPEG_2K_Writer")
 
 KResult Jpeg2KWriter::Begin(KUInt32) { return 0; }
 
-KResult Jpeg2KWriter::PrepareFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
-  return Jpeg2KCheckImage(hImage, static_cast<HJpeg2KInfo>(hInfo)->profile);
-}
-
 namespace {
 
 // ---- How the code stream is coded ----
@@ -75,6 +71,18 @@ KResult GetRowFormat(const KImage& image, Jpeg2KProfile profile, KPixelFormat* p
 }
 
 }  // namespace
+
+KResult Jpeg2KWriter::PrepareFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
+  constexpr KInt32 mostBits = 31;  // of a sample that OpenJPEG reads
+  const Jpeg2KProfile profile = static_cast<HJpeg2KInfo>(hInfo)->profile;
+  KPixelFormat rowFormat;
+  K_TRY(Jpeg2KCheckImage(hImage, profile));
+  K_TRY(GetRowFormat(*hImage, profile, &rowFormat));
+  if (!KSampleFormatIsIndexed(rowFormat) && KSampleFormatGetBitsPerChannel(rowFormat) > mostBits)
+    return KErrorReportW(keNotSupported,
+                         u"JPEG 2000 format does not support images with 32 bits per channel");
+  return 0;
+}
 
 KResult Jpeg2KWriter::WriteFrame(HKImage hImage, HKImageInfo hInfo, KUInt32) {
   K_NOT_NULL(hInfo);

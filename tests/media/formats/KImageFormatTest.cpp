@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <cstring>
+#include <filesystem>
 
 #include "core/object/KProperty.h"
 #include "core/services/streams/KMemoryStream.h"
@@ -52,6 +53,28 @@ TEST(KImageFormatTest, FindsTheFormatFromWhereTheStreamStands) {
 
   K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
   EXPECT_EQ(read, nullptr);  // there is one image only
+}
+
+TEST(KImageFormatTest, AFailedSaveTellsAndLeavesTheOldPicture) {
+  const std::string path = std::filesystem::temp_directory_path() / ("k-picture-" + std::to_string(getpid()));
+  const auto save = [](HKImage hImage, KResult (*getFormat)(HKImageFormat*), const std::string& fileName) {
+    KRef<KImageWriter> writer;
+    K_TRY(KImageFormatCreateWriterToFile(Format(getFormat), fileName, 0, writer.Out()));
+    return KImageWriterWrite(writer, hImage, nullptr, 0);
+  };
+  const KRef<KImage> old = NoiseImage(kpfGrayscale8U, 40, 30), tooWide = NoiseImage(kpfGrayscale8U, 66000, 1),
+                     tooDeep = NoiseImage(KPixelFormat{0x00501001}, 4, 3);
+  K_OK(save(old, KImageFormatGetPng, path));
+  EXPECT_LT(save(tooWide, KImageFormatGetJpeg, path), 0);
+  K_FAILS("-6 JPEG 2000 format does not support images with 32 bits per channel",
+          save(tooDeep, KImageFormatGetJpeg2K, path));
+  K_FAILS("-14 No space left on device", save(old, KImageFormatGetPng, "/dev/full"));
+  KRef<KImageReader> reader;
+  KRef<KImage> read;
+  K_OK(KImageFormatCreateReaderFromFile(nullptr, path, 0, reader.Out()));
+  K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
+  EXPECT_EQ(PixelsOf(read), PixelsOf(old));
+  std::filesystem::remove(path);
 }
 
 TEST(KImageFormatTest, KnowsNoFormatOfShortData) {
