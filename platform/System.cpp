@@ -12,7 +12,9 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -90,7 +92,9 @@ bool GetVariable(const char* name, std::string* pValue) {
   return value != nullptr;
 }
 
-Error SetVariable(const char* name, const char* value) { return setenv(name, value, 1) < 0 ? LastError() : 0; }
+Error SetVariable(const char* name, const char* value) {
+  return setenv(name, value, 1) < 0 ? LastError() : 0;
+}
 
 std::string ExecutablePath() {
   char path[4096];
@@ -107,7 +111,27 @@ std::string ImagePath(const void* address) {
   return std::filesystem::absolute(map->l_name, ignored).string();
 }
 
+// Half a library would be loaded all the same, and end the process as soon as the missing half is used.
+static bool IsWholeLibrary(const char* path) {
+  std::error_code error;
+  const std::uintmax_t size = std::filesystem::file_size(path, error);  // fails for what is no regular file
+  std::ifstream file;
+  ElfW(Ehdr) header;
+  if (!error) file.open(path, std::ios::binary);
+  if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) return false;
+  for (unsigned i = 0; i < header.e_phnum; i++) {
+    ElfW(Phdr) segment;
+    file.seekg(std::streamoff(header.e_phoff + i * sizeof segment));
+    if (!file.read(reinterpret_cast<char*>(&segment), sizeof segment)) return false;
+    const bool isLoaded = segment.p_type == PT_LOAD;
+    if (isLoaded && (segment.p_offset > size || segment.p_filesz > size - segment.p_offset)) return false;
+  }
+  return true;
+}
+
 Error LoadLibrary(const char* path, Library** ppLibrary) {
+  const bool isPath = std::strchr(path, '/');  // else the system looks for it
+  if (isPath && access(path, F_OK) == 0 && !IsWholeLibrary(path)) return BadModuleFormat;
   void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
   if (!library) return access(path, F_OK) == 0 ? BadModuleFormat : ModuleNotFound;
   *ppLibrary = static_cast<Library*>(library);

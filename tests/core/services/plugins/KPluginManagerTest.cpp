@@ -333,7 +333,15 @@ TEST_F(KPluginManagerTest, KnowsAllManagers) {
 }
 
 TEST_F(KPluginManagerTest, FindsPluginsInFiles) {
+  const std::filesystem::path whole =
+      std::filesystem::canonical("/proc/self/exe").parent_path() / "KTestPlugin.so";
+  const KTestFolder folder;
+  const std::string half = folder.path / "half.so";  // as a copy that was broken off
+  std::filesystem::create_directory(folder.path);
+  std::filesystem::copy_file(whole, half);
+  std::filesystem::resize_file(half, std::filesystem::file_size(whole) / 8);
   const std::pair<const char*, const char*> cases[] = {{"KTestPlugin.so", "Unplugged "},
+                                                       {half.c_str(), "LoadError "},
                                                        {"nowhere.so", "LoadError "},
                                                        {"/lib/x86_64-linux-gnu/libz.so.1", "NotRecognized "}};
   for (const auto& [file, state] : cases) {
