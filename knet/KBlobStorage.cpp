@@ -68,8 +68,12 @@ KResult ReadBins(HKBinaryReader hModel, KBlob& blob) {
   KRef<KBuffer> buffer;
   K_TRY(ReadBuffer(hModel, IndexSize(binCount, values.size()), buffer.Out()));
   const KUInt8* pIndexes = KBufferBytes(buffer).data();
-  for (KSizeType i = 0; i < values.size(); i++)
-    values[i] = blob.bins[binCount == manyBins ? pIndexes[i] : pIndexes[i / 2] >> (i % 2 ? 0 : 4) & 0x0F];
+  const KSingle* pBins = blob.bins.begin();
+  if (binCount == manyBins)
+    std::transform(pIndexes, pIndexes + values.size(), values.data(), [=](KUInt8 i) { return pBins[i]; });
+  else
+    for (KSizeType i = 0; i < values.size(); i++)
+      values[i] = pBins[pIndexes[i / 2] >> (i % 2 ? 0 : 4) & 0x0F];
   return 0;
 }
 

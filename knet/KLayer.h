@@ -7,6 +7,7 @@
 #pragma once
 
 #include "knet/KLayerFields.h"
+#include "knet/KRectification.h"
 
 K_ENUM(KLayerType, "KLT", Unknown = 0, Deconvolution = 1, Convolution = 2, ReLU = 3, Pooling = 4,
        InnerProduct = 5, Softmax = 6, BatchNorm = 7, Slice = 8, ElementWise = 9, Scale = 10, Input = 11,
@@ -36,7 +37,7 @@ struct KLayerLinks {  // to the tensors on one side of a layer
 
 struct KLayerRun {
   KLayerLinks<KTensor*> bottoms, tops;  // the tops come with the shapes that the model file gives them
-  bool rectifies = false;               // the layer does the work of a rectifier behind it as well
+  KRectification rectification;         // the layer does the work of a rectifier behind it as well
   KInt64 workspaceSize = 0;             // floats that SetUp asks for
   KSingle* workspace = nullptr;
 };
@@ -52,10 +53,10 @@ struct KLayer : KObject {
   virtual KResult Forward(const KLayerRun& run) const = 0;
 
   // What may be done with it in a prepared network.
-  virtual bool WorksInPlace() const { return false; }  // the top may lie where the first bottom does
-  virtual bool CanRectify() const { return false; }    // knows KLayerRun::rectifies
-  virtual bool IsRectifier() const { return false; }   // does nothing else
-  virtual KResult CheckFingerNet() const;              // whether that back end runs it
+  virtual bool WorksInPlace() const { return false; }          // the top may lie where the first bottom does
+  virtual bool CanRectify() const { return false; }            // knows KLayerRun::rectification
+  virtual KRectification Rectification() const { return {}; }  // when it does nothing else
+  virtual KResult CheckFingerNet() const;                      // whether that back end runs it
 };
 using HKLayer = KLayer*;
 K_DECLARE_TYPE(KLayer);

@@ -29,7 +29,7 @@ KResult GetPlan(HKNet hNet, const KBlobShape& inputShape, std::span<const KInt32
 
 KResult RunSteps(const KNetPlan& plan, std::vector<KTensor>& tensors, KSingle* pMemory) {
   for (const KNetStep& step : plan.steps) {
-    KLayerRun run{.rectifies = step.rectifies, .workspace = pMemory + plan.workspaceOffset};
+    KLayerRun run{.rectification = step.rectification, .workspace = pMemory + plan.workspaceOffset};
     for (const KInt32 bottom : step.bottoms) run.bottoms.Add(&tensors[bottom]);
     for (const KInt32 top : step.tops) run.tops.Add(&tensors[top]);
     K_TRY(step.layer->Forward(run));

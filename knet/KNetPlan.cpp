@@ -89,9 +89,10 @@ void FoldRectifiers(KNetPlan& plan) {
   std::vector<KNetStep> steps;
   for (KNetStep& step : plan.steps) {
     const KInt32 bottom = step.bottoms.count > 0 ? step.bottoms[0] : inputTensor, writer = writers[bottom];
-    if (step.layer->IsRectifier() && readers[bottom] == 1 && writer >= 0 &&
-        steps[writer].layer->CanRectify()) {
-      steps[writer].rectifies = true;
+    const KRectification rectification = step.layer->Rectification();
+    if (rectification.isWanted && readers[bottom] == 1 && writer >= 0 && steps[writer].layer->CanRectify() &&
+        !steps[writer].rectification.isWanted) {
+      steps[writer].rectification = rectification;
       steps[writer].tops = step.tops;
       writers[step.tops[0]] = writer;
     } else {

@@ -15,7 +15,7 @@ struct KNetTensor {
 struct KNetStep {
   KRef<KLayer> layer;
   KLayerLinks<KInt32> bottoms, tops;  // places in `tensors`
-  bool rectifies = false;
+  KRectification rectification;
 };
 
 struct KNetPlan final : KObject {

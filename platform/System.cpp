@@ -47,6 +47,14 @@ std::size_t SizeOfPages(const void* pPages) {
   return found == Pages().end() ? 0 : found->second;
 }
 
+void PreferLargePages(void* block, std::size_t size) {
+  constexpr std::uintptr_t largePage = 2 << 20;
+  const auto begin = reinterpret_cast<std::uintptr_t>(block);
+  const std::uintptr_t first = (begin + largePage - 1) / largePage * largePage,
+                       last = (begin + size) / largePage * largePage;
+  if (first < last) madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);  // only a wish
+}
+
 Error FreePages(void* pPages) {
   std::size_t size = 0;
   {

@@ -14,6 +14,7 @@ namespace platform {
 Error AllocatePages(std::size_t size, void** ppPages);
 std::size_t SizeOfPages(const void* pPages);  // 0 for an address where no allocation begins
 Error FreePages(void* pPages);
+void PreferLargePages(void* block, std::size_t size);  // before a large block is written to: ten times as fast
 
 std::int64_t MonotonicTime();  // nanoseconds
 std::int64_t UniversalTime();  // nanoseconds since 1970 began

@@ -16,6 +16,30 @@ NetWriter Convolutions() {  // the first three halve the image
   return net;
 }
 
+NetWriter Separable() {  // kernels of 3 x 3 over single channels, and of 1 x 1 over all
+  NetWriter net({1, 3, 224, 224});
+  KInt32 x = net.ReLU(net.Convolution(0, {.outputs = 32, .kernel = 3, .stride = 2, .pad = 1})), inputs = 32;
+  for (const auto& [outputs, stride] : std::initializer_list<std::pair<KInt32, KInt32>>{{64, 1},
+                                                                                        {128, 2},
+                                                                                        {128, 1},
+                                                                                        {256, 2},
+                                                                                        {256, 1},
+                                                                                        {512, 2},
+                                                                                        {512, 1},
+                                                                                        {512, 1},
+                                                                                        {512, 1},
+                                                                                        {512, 1},
+                                                                                        {512, 1},
+                                                                                        {1024, 2},
+                                                                                        {1024, 1}}) {
+    x = net.ReLU(
+        net.Convolution(x, {.outputs = inputs, .kernel = 3, .stride = stride, .pad = 1, .group = inputs}));
+    x = net.ReLU(net.Convolution(x, {.outputs = outputs}));
+    inputs = outputs;
+  }
+  return net;
+}
+
 constexpr KBlobShape features{1, 64, 250, 250};
 
 NetWriter Depthwise(KInt32 stride) {
@@ -51,6 +75,7 @@ void CopyFeatures(benchmark::State& state) {  // what the memory alone takes
 }  // namespace
 
 BENCHMARK_CAPTURE(Run, convolutions, Convolutions())->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Run, separable, Separable())->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Run, depthwise, Depthwise(1))->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Run, depthwise_halving, Depthwise(2))->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Run, rectifier, Rectifier())->Unit(benchmark::kMillisecond);

@@ -16,7 +16,13 @@ struct AlignedHeader {  // stands right below an aligned block
 
 using Allocator = void* (*)(KSizeType size);
 
-void* AllocateZeroed(KSizeType size) { return std::calloc(1, size); }
+void* Fresh(void* block, KSizeType size) {
+  constexpr KSizeType largeSize = 4 << 20;
+  if (block && size >= largeSize) platform::PreferLargePages(block, size);
+  return block;
+}
+void* AllocatePlain(KSizeType size) { return Fresh(std::malloc(size), size); }
+void* AllocateZeroed(KSizeType size) { return Fresh(std::calloc(1, size), size); }
 
 inline KResult Allocate(Allocator allocate, KSizeType size, void** ppBlock) {
   K_NOT_NULL(ppBlock);
@@ -70,7 +76,7 @@ KResult KArraySize(KSizeType elementSize, KInt64 length, KSizeType* pSize) {
   return 0;
 }
 
-KResult KMemoryAlloc(KSizeType size, void** ppBlock) { return Allocate(std::malloc, size, ppBlock); }
+KResult KMemoryAlloc(KSizeType size, void** ppBlock) { return Allocate(AllocatePlain, size, ppBlock); }
 
 KResult KMemoryAllocZeroed(KSizeType size, void** ppBlock) { return Allocate(AllocateZeroed, size, ppBlock); }
 
@@ -116,7 +122,7 @@ void KMemoryFreeByKind(void* pBlock, KMemoryType memoryType) {
 }
 
 KResult KMemoryAlignedAlloc(KSizeType size, KSizeType alignment, KSizeType offset, void** ppBlock) {
-  return AllocateAligned(std::malloc, size, alignment, offset, ppBlock);
+  return AllocateAligned(AllocatePlain, size, alignment, offset, ppBlock);
 }
 
 KResult KMemoryAlignedAllocZeroed(KSizeType size, KSizeType alignment, KSizeType offset, void** ppBlock) {

@@ -2,6 +2,8 @@
 
 #include <numeric>
 
+#include "core/base/KVectorised.h"
+
 namespace {
 
 // Weights that are a whole number of strides apart find their inputs in the same packed rows: those rows hold
@@ -46,7 +48,8 @@ void FillOffsets(const Layout& layout, KInt32* pOffset) {
 }
 
 // Every stride-th value of the row from `begin` on; what lies outside is 0.
-void PackRow(const KSingle* pInput, const Axis& x, KInt64 begin, KSingle* pPacked, KInt32 width) {
+[[gnu::always_inline]] inline void PackRow(const KSingle* pInput, const Axis& x, KInt64 begin,
+                                           KSingle* pPacked, KInt32 width) {
   const KInt64 stride = x.stride;
   const KPlacesInside inside(begin, stride, x.input, width);
   std::fill(pPacked, pPacked + inside.first, 0.f);
@@ -59,7 +62,8 @@ void PackRow(const KSingle* pInput, const Axis& x, KInt64 begin, KSingle* pPacke
   std::fill(pPacked + inside.last, pPacked + width, 0.f);
 }
 
-void Pack(const Layout& layout, const KSingle* pInput, KInt32 firstRow, KInt32 rowCount, KSingle* pPacked) {
+K_VECTORISED void Pack(const Layout& layout, const KSingle* pInput, KInt32 firstRow, KInt32 rowCount,
+                       KSingle* pPacked) {
   const Axis &y = layout.y, &x = layout.x;
   for (KInt32 channel = 0; channel < layout.channels; channel++, pInput += KInt64(y.input) * x.input)
     for (KInt32 phaseY = 0; phaseY < y.phases; phaseY++)
@@ -98,17 +102,66 @@ struct TileOutput {
   }
 };
 
+bool IsPointwise(const KConvolution& c) {  // each output sees one place of the input
+  const auto fits = [](const KConvolutionAxis& axis) {
+    return axis.kernel == 1 && axis.stride == 1 && axis.pad == 0;
+  };
+  return fits(c.y) && fits(c.x);
+}
+
+// To such a convolution, an image is one long row. The inputs of a tile are gathered first: they lie so far
+// apart that the processor's cache would keep only a few.
+void ConvolvePoints(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
+  const KInt32 largestTile = variant.width * variant.maxVectors;
+  const KSSizeType placeCount = KSSizeType(c.y.output) * c.x.output;
+  auto* pOffsets = reinterpret_cast<KInt32*>(data.workspace);
+  KSingle *pGathered = data.workspace + c.channels, results[variant.maxRows * variant.maxColumns];
+  for (KSSizeType place = 0; place < placeCount; place += largestTile) {
+    const KInt32 count = KInt32(std::min<KSSizeType>(largestTile, placeCount - place)),
+                 vectorCount = variant.VectorsFor(count), columns = vectorCount * variant.width;
+    for (KInt32 i = 0; i < c.channels; i++) pOffsets[i] = i * columns;
+    if (count == largestTile) {
+      variant.gatherColumns(data.input + place, placeCount, c.channels, pGathered);
+    } else {
+      for (KInt32 i = 0; i < c.channels; i++)
+        std::fill(std::copy_n(data.input + place + i * placeCount, count, pGathered + pOffsets[i]),
+                  pGathered + pOffsets[i] + columns, 0.f);
+    }
+    for (KInt32 channel = 0; channel < c.outputs; channel += variant.rows) {
+      const KInt32 rows = std::min(variant.rows, c.outputs - channel);
+      const KConvolutionTile tile{.weights = data.weights + KSSizeType(channel) * c.channels,
+                                  .bias = data.bias ? data.bias + channel : nullptr,
+                                  .inputs = pGathered,
+                                  .offsets = pOffsets,
+                                  .count = c.channels,
+                                  .vectorCount = vectorCount,
+                                  .rectification = data.rectification};
+      KSingle* pOutput = data.output + channel * placeCount + place;
+      if (count == columns) {
+        variant.computers[rows - 1](tile, pOutput, placeCount);
+      } else {
+        variant.computers[rows - 1](tile, results, columns);
+        for (KInt32 row = 0; row < rows; row++)
+          std::copy_n(results + row * columns, count, pOutput + row * placeCount);
+      }
+    }
+  }
+}
+
 }  // namespace
 
 KInt64 KConvolutionGetWorkspaceSize(const KConvolution& c) {
   if (KConvolutionIsDepthwise(c)) return 0;
+  if (IsPointwise(c)) return KInt64(c.channels) * (1 + KConvolutionVariant::maxColumns);
   return Layout(c).size + KInt64(c.channels) * c.y.kernel * c.x.kernel;
 }
 
 void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
   if (KConvolutionIsDepthwise(c)) return variant.convolveDepthwise(c, data);
+  if (IsPointwise(c)) return ConvolvePoints(c, data, variant);
   const Layout layout(c);
-  const KInt32 weightCount = c.channels * c.y.kernel * c.x.kernel, columns = variant.columns;
+  const KInt32 weightCount = c.channels * c.y.kernel * c.x.kernel,
+               largestTile = variant.width * variant.maxVectors;
   auto* pOffsets = reinterpret_cast<KInt32*>(data.workspace);
   KSingle* pPacked = data.workspace + weightCount;
   FillOffsets(layout, pOffsets);
@@ -120,7 +173,9 @@ void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvo
     const KInt32 height = std::min(layout.height, c.y.output - firstRow);
     Pack(layout, data.input, firstRow, height, pPacked);
     const KInt32 placeCount = (height - 1) * layout.width + c.x.output;
-    for (KInt32 place = 0; place < placeCount; place += columns)
+    for (KInt32 place = 0; place < placeCount; place += largestTile) {
+      const KInt32 vectorCount = variant.VectorsFor(placeCount - place),
+                   columns = vectorCount * variant.width;
       for (KInt32 channel = 0; channel < c.outputs; channel += variant.rows) {
         const KInt32 rows = std::min(variant.rows, c.outputs - channel);
         const KConvolutionTile tile{.weights = data.weights + KSSizeType(channel) * weightCount,
@@ -128,7 +183,8 @@ void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvo
                                     .inputs = pPacked + place,
                                     .offsets = pOffsets,
                                     .count = weightCount,
-                                    .rectifies = data.rectifies};
+                                    .vectorCount = vectorCount,
+                                    .rectification = data.rectification};
         const TileOutput output{data.output + channel * channelSize + KSSizeType(firstRow) * c.x.output,
                                 channelSize, c.x.output, layout.width, height};
         if (output.IsInOneRow(place, columns)) {
@@ -138,12 +194,13 @@ void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvo
           output.Copy(results, rows, columns, place);
         }
       }
+    }
   }
 }
 
 bool KConvolutionIsDepthwise(const KConvolution& c) {
   const auto fits = [](const KConvolutionAxis& axis) {
-    return axis.kernel == 3 && axis.pad == 1 && axis.dilation == 1;
+    return (axis.kernel == 3 || axis.kernel == 4) && axis.stride <= 2 && axis.pad == 1 && axis.dilation == 1;
   };
-  return c.channels == 1 && c.outputs == 1 && fits(c.y) && fits(c.x);
+  return c.channels == 1 && c.outputs == 1 && fits(c.y) && fits(c.x) && c.y.kernel == c.x.kernel;
 }

@@ -8,7 +8,7 @@
 #include <array>
 #include <span>
 
-#include "core/base/KTypes.h"
+#include "knet/KRectification.h"
 
 struct KConvolutionAxis {  // how the kernel moves along the rows, or along the columns
   KInt32 input, output;    // sizes
@@ -31,7 +31,7 @@ struct KConvolution {
 
 struct KConvolutionData {
   const KSingle *weights, *bias;  // [outputs, channels, rows of the kernel, columns]; a bias of NULL: none
-  bool rectifies;                 // negative results become 0
+  KRectification rectification;
   const KSingle* input;
   KSingle* output;
   KSingle* workspace;
@@ -43,17 +43,24 @@ struct KConvolutionTile {
   const KSingle *weights, *bias;
   const KSingle* inputs;
   const KInt32* offsets;
-  KInt32 count;  // of the offsets, and of each row's weights
-  bool rectifies;
+  KInt32 count;        // of the offsets, and of each row's weights
+  KInt32 vectorCount;  // that the columns fill
+  KRectification rectification;
 };
 
 struct KConvolutionVariant {  // for processors with vectors of one width
-  static constexpr KInt32 maxRows = 8, maxColumns = 48;
+  static constexpr KInt32 maxRows = 8, maxVectors = 3, maxColumns = 48;
   using ComputeTile = void (*)(const KConvolutionTile& tile, KSingle* pOutputs, KSSizeType rowDistance);
 
-  KInt32 rows, columns;                        // of the largest tile
+  KInt32 rows, width;                          // of the largest tile, and of a vector
   std::array<ComputeTile, maxRows> computers;  // of tiles with one row, with two ...
   void (*convolveDepthwise)(const KConvolution& convolution, const KConvolutionData& data);
+  // As many columns as the largest tile has, of rows so far apart, one behind the other.
+  void (*gatherColumns)(const KSingle* pInput, KSSizeType rowDistance, KInt32 rowCount, KSingle* pGathered);
+
+  KInt32 VectorsFor(KInt64 columns) const {
+    return KInt32(std::min<KInt64>((columns + width - 1) / width, maxVectors));
+  }
 };
 std::span<const KConvolutionVariant> KConvolutionVariants();  // that this processor runs, the fastest first
 
@@ -61,5 +68,5 @@ KInt64 KConvolutionGetWorkspaceSize(const KConvolution& convolution);  // floats
 void KConvolve(const KConvolution& convolution, const KConvolutionData& data,
                const KConvolutionVariant& variant = KConvolutionVariants().front());
 
-// A kernel of 3 x 3 over a single channel, with a pad of 1, needs neither packing nor a workspace.
+// A kernel of 3 x 3 or 4 x 4 over a single channel, with a pad of 1, needs neither packing nor a workspace.
 bool KConvolutionIsDepthwise(const KConvolution& convolution);

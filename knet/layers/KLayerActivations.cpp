@@ -45,7 +45,7 @@ struct KLayerReLU final : Activation {
     Rectify(run.bottoms[0]->data, run.tops[0]->data, run.tops[0]->shape.Count(), slope);
     return 0;
   }
-  bool IsRectifier() const override { return slope == 0; }
+  KRectification Rectification() const override { return {.isWanted = slope == 0}; }
   KResult CheckFingerNet() const override { return 0; }
 };
 
@@ -98,6 +98,9 @@ struct KLayerClip final : Activation {
   KResult ToString(HKString, HKString* phValue) override {
     return KStringFormatW(phValue, u"<data min=\"{AS}\" max=\"{AS}\"/>\n", KLayerNumberText(minimum),
                           KLayerNumberText(maximum));
+  }
+  KRectification Rectification() const override {
+    return {.isWanted = minimum == 0 && maximum > 0, .greatest = maximum};
   }
   KResult Forward(const KLayerRun& run) const override {
     return Apply(run, [this](KSingle x) {

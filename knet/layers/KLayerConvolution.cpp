@@ -87,7 +87,7 @@ KResult KLayerConvolution::Forward(const KLayerRun& run) const {
     const KSSizeType g = i % group;
     KConvolve(convolution, {.weights = blobs[0]->data + g * weightCount,
                             .bias = hasBias ? blobs[1]->data + g * convolution.outputs : nullptr,
-                            .rectifies = run.rectifies,
+                            .rectification = run.rectification,
                             .input = bottom.data + i * inputSize,
                             .output = top.data + i * outputSize,
                             .workspace = run.workspace});

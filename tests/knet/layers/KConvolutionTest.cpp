@@ -18,7 +18,7 @@ std::vector<KSingle> Values(KSizeType count) {
 
 KConvolutionAxis Axis(KInt32 maxInput, KInt32 kernel, KInt32 maxDilation) {
   KConvolutionAxis axis{.kernel = kernel, .stride = Number(1, 4), .dilation = Number(1, maxDilation)};
-  axis.pad = kernel == 3 ? 1 : Number(0, 3);
+  axis.pad = kernel == 3 || Number(0, 1) == 0 ? 1 : Number(0, 3);
   const KInt32 reach = (kernel - 1) * axis.dilation;
   axis.input = Number(std::max(1, reach + 1 - 2 * axis.pad), maxInput);
   axis.output = (axis.input + 2 * axis.pad - reach - 1) / axis.stride + 1;
@@ -41,7 +41,9 @@ std::vector<KSingle> Expected(const KConvolution& c, const KConvolutionData& dat
               if (row >= 0 && row < c.y.input && column >= 0 && column < c.x.input)
                 sum += *pWeight * data.input[(channel * c.y.input + row) * c.x.input + column];
             }
-        outputs.push_back(data.rectifies && sum < 0 ? 0 : KSingle(sum));
+        outputs.push_back(data.rectification.isWanted
+                              ? std::clamp(KSingle(sum), 0.f, data.rectification.greatest)
+                              : KSingle(sum));
       }
   return outputs;
 }
@@ -52,8 +54,8 @@ std::vector<KSingle> Expected(const KConvolution& c, const KConvolutionData& dat
 TEST(KConvolutionTest, AllVariantsGiveWhatTheDefinitionSays) {
   for (KInt32 i = 0; i < 400; i++) {
     const bool isDepthwise = i % 4 == 0, isLarge = i % 50 == 1;
-    const KInt32 kernelY = isDepthwise ? 3 : Number(1, 5), kernelX = isDepthwise ? 3 : Number(1, 5),
-                 maxDilation = isDepthwise ? 1 : 4;
+    const KInt32 kernelY = isDepthwise ? Number(3, 4) : Number(1, 5),
+                 kernelX = isDepthwise ? kernelY : Number(1, 5), maxDilation = isDepthwise ? 1 : 4;
     const KConvolution c{.channels = isDepthwise ? 1
                                      : isLarge   ? 40
                                                  : Number(1, 5),
@@ -65,7 +67,7 @@ TEST(KConvolutionTest, AllVariantsGiveWhatTheDefinitionSays) {
     std::vector<KSingle> workspace(KSizeType(KConvolutionGetWorkspaceSize(c)), NAN);
     KConvolutionData data{.weights = weights.data(),
                           .bias = i % 3 ? bias.data() : nullptr,
-                          .rectifies = i % 2 == 0,
+                          .rectification = {.isWanted = i % 2 == 0, .greatest = i % 8 ? 1.5f : INFINITY},
                           .input = input.data(),
                           .workspace = workspace.data()};
     const std::vector<KSingle> expected = Expected(c, data);
@@ -74,7 +76,7 @@ TEST(KConvolutionTest, AllVariantsGiveWhatTheDefinitionSays) {
       data.output = output.data();
       KConvolve(c, data, variant);
       for (KSizeType k = 0; k < output.size(); k++)
-        ASSERT_NEAR(output[k], expected[k], 1e-5 * c.channels) << "case " << i << ", " << variant.columns;
+        ASSERT_NEAR(output[k], expected[k], 1e-5 * c.channels) << "case " << i << ", " << variant.width;
     }
   }
 }
