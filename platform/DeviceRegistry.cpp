@@ -9,6 +9,7 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/CaptureNodes.h"
 #include "platform/File.h"
 #include "platform/Thread.h"
 
@@ -24,7 +25,8 @@ struct Subscriber {
 struct Registry {
   std::mutex lock;  // of what stands below
   std::condition_variable changed;
-  std::string root = "/sys";
+  SystemFolders folders;
+  std::vector<CaptureNode> captureNodes;
   std::vector<DevicePointer> added;
   std::uint64_t lastArrival = 0;
   bool hasNews = false;
@@ -39,13 +41,6 @@ struct Registry {
 Registry& TheRegistry() {  // never destroyed: its thread outlives static objects
   static auto& registry = *new Registry;
   return registry;
-}
-
-std::string ReadAttribute(const std::string& device, const char* name) {
-  std::string value;
-  std::ifstream file(device + '/' + name);
-  std::getline(file, value);
-  return value;
 }
 
 std::string ReadUsbId(const std::string& device, const char* name) {
@@ -117,11 +112,21 @@ void ChangeAdded(Registry& registry, const std::string& path, DevicePointer devi
 
 }  // namespace
 
+std::string ReadAttribute(const std::string& device, const char* name) {
+  std::string value;
+  std::ifstream file(device + '/' + name);
+  std::getline(file, value);
+  return value;
+}
+
 std::vector<DevicePointer> PresentDevices() {
   Registry& registry = TheRegistry();
   std::lock_guard guard(registry.lock);
   std::vector<DevicePointer> devices = registry.added;
-  AppendUsbDevices(registry.root, &devices);
+  AppendUsbDevices(registry.folders.descriptions, &devices);
+  FindCaptureNodes(registry.folders, &registry.captureNodes);
+  for (const CaptureNode& node : registry.captureNodes)
+    if (node.device) devices.push_back(node.device);
   return devices;
 }
 
@@ -164,13 +169,13 @@ bool IsDriverLoaded(const std::string& name) {
   Registry& registry = TheRegistry();
   std::lock_guard guard(registry.lock);
   return !name.empty() && name.find('/') == name.npos && name[0] != '.' &&
-         IsDirectory((registry.root + "/module/" + name).c_str());
+         IsDirectory((registry.folders.descriptions + "/module/" + name).c_str());
 }
 
-void SetSystemDevicesRoot(const std::string& path) {
+void SetSystemDevicesRoot(const std::string& path, const std::string& nodesPath) {
   Registry& registry = TheRegistry();
   std::lock_guard guard(registry.lock);
-  registry.root = path;
+  registry.folders = {path, nodesPath};
   registry.hasNews = true;
   registry.changed.notify_all();
 }

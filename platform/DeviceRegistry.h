@@ -1,4 +1,5 @@
-// The devices that are present: those that the system found on its USB ports, and those that programs add.
+// The devices that are present: those that the system found on its USB ports, its cameras and microphones,
+// and those that programs add.
 
 #pragma once
 
@@ -25,6 +26,12 @@ struct CaptureStream {
   virtual ~CaptureStream() = default;
 };
 enum class DeviceKind { Other, Camera, Microphone };
+struct CaptureFormat {
+  std::uint32_t code = 0;  // of pictures: four characters, the first lowest, as the system spells them
+  std::uint32_t width = 0, height = 0;
+  std::uint32_t channelCount = 0;           // of sound
+  std::uint32_t rate = 0, rateDivisor = 0;  // pictures or samples a second; 0: not known
+};
 
 struct Device {
   std::string path;  // no other device has it at the same time
@@ -38,7 +45,9 @@ struct Device {
   DeviceKind kind = DeviceKind::Other;
   std::string
       interfacePath;  // of a camera or microphone, which programs know it by: "usb#046d#1#{65E8773D-...}"
-  std::function<Error(std::unique_ptr<CaptureStream>*)> openStream;  // empty: it has none
+  std::function<Error(std::unique_ptr<CaptureStream>*)> openStream;  // empty: it has none, or a driver:
+  std::string captureDriver, captureAddress;  // as FFmpeg's libavdevice calls them: "v4l2", "/dev/video0"
+  std::function<Error(std::vector<CaptureFormat>*)> listFormats;  // that the driver offers; may be empty
 };
 using DevicePointer = std::shared_ptr<const Device>;
 
@@ -53,6 +62,9 @@ Error SubscribeToDevices(DeviceProc proc, void* pParam, int* pSubscription);
 void UnsubscribeFromDevices(int subscription);  // returns when no call runs any more
 
 bool IsDriverLoaded(const std::string& name);
-void SetSystemDevicesRoot(const std::string& path);  // where the system describes its devices: "/sys"
+
+// Where the system describes its devices, and where it has their files.
+void SetSystemDevicesRoot(const std::string& path, const std::string& nodesPath = "/dev");
+std::string ReadAttribute(const std::string& device, const char* name);  // of a description
 
 }  // namespace platform

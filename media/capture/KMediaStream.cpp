@@ -9,6 +9,7 @@ KResult KMediaStream::Seek(KTimeSpan) {
 
 KResult KMediaStreamOpenDevice(const platform::Device& device, std::unique_ptr<KMediaStream>* pStream) {
   K_NOT_NULL(pStream);
+  if (!device.captureDriver.empty()) return KMediaStreamOpenDriver(device, pStream);
   if (!device.openStream) return KErrorReportN(keNotSupported, "The device has no stream", device.name);
   std::unique_ptr<platform::CaptureStream> stream;
   if (const platform::Error error = device.openStream(&stream))

@@ -31,6 +31,8 @@ KResult KMediaStreamOpenFile(const KText& fileName, KMediaType mediaType,
                              std::unique_ptr<KMediaStream>* pStream);  // NULL: the file has none of the type
 
 KResult KMediaStreamOpenDevice(const platform::Device& device, std::unique_ptr<KMediaStream>* pStream);
+KResult KMediaStreamOpenDriver(const platform::Device& device,
+                               std::unique_ptr<KMediaStream>* pStream);  // of a device that has one
 
 // Decodes what a network brings: "H264" as units that begin with 00 00 01, in pieces of any size; "JPEG";
 // "MP4V-ES".

@@ -1,7 +1,10 @@
 #include "media/capture/LibAv.h"
 
+#include <mutex>
+
 #include "core/object/KError.h"
 #include "core/object/KSharedObject.h"
+#include "platform/System.h"
 
 namespace {
 
@@ -44,6 +47,25 @@ KResult LibAv::Init() {
 }
 
 KResult LibAvGet(HKLibAv* phLibAv) { return KSharedObject<LibAv>::Get(phLibAv); }
+
+KResult LibAvRegisterDevices() {
+  static std::mutex lock;  // of the next one
+  static bool isDone;
+  const std::lock_guard guard(lock);
+  if (isDone) return 0;
+  // It is never unloaded, as the other libraries, which libVLC uses too, remember what it registers.
+  const std::string name = "libavdevice.so." + std::to_string(LIBAVFORMAT_VERSION_MAJOR);  // counted alike
+  platform::Library* pLibrary;
+  void* pRegister;
+  platform::Error error = platform::LoadLibrary(name.c_str(), &pLibrary);
+  if (error == 0) error = platform::FindSymbol(pLibrary, "avdevice_register_all", &pRegister);
+  if (error != 0)
+    return KErrorReportN(keNotSupported,
+                         "Cameras and microphones need " + name + ", which comes with ffmpeg");
+  reinterpret_cast<void (*)()>(pRegister)();
+  isDone = true;
+  return 0;
+}
 
 KResult LibAvCheck(const LibAv& av, int status, const KAChar* szCallStack) {
   if (status >= 0) return 0;

@@ -17,6 +17,8 @@ extern "C" {
   X(av_display_rotation_get)   \
   X(av_frame_alloc)            \
   X(av_frame_free)             \
+  X(av_dict_free)              \
+  X(av_dict_set)               \
   X(av_log_set_level)          \
   X(av_strerror)               \
   X(av_channel_layout_default)
@@ -37,8 +39,10 @@ extern "C" {
   X(avcodec_send_packet)
 #define LIBAVFORMAT_FUNCTIONS(X) \
   X(av_find_best_stream)         \
+  X(av_find_input_format)        \
   X(av_read_frame)               \
   X(av_stream_get_side_data)     \
+  X(avformat_alloc_context)      \
   X(avformat_close_input)        \
   X(avformat_find_stream_info)   \
   X(avformat_open_input)         \
@@ -72,5 +76,6 @@ using HKLibAv = LibAv*;
 K_DECLARE_TYPE(LibAv);
 
 KResult LibAvGet(HKLibAv* phLibAv);
+KResult LibAvRegisterDevices();  // without which FFmpeg reads files alone
 KResult LibAvCheck(const LibAv& av, int status,
                    const KAChar* szCallStack);  // of a call; negative is a failure

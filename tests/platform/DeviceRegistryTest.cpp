@@ -91,6 +91,30 @@ TEST_F(DeviceRegistryTest, SubscribersHearWhatComesAndGoes) {
   EXPECT_EQ(listener.Next(), "+old");
 }
 
+// Whoever may not open them is told of them all the same, and then hears why.
+TEST_F(DeviceRegistryTest, TellsOfCamerasAndMicrophones) {
+  SetSystemDevicesRoot(root, root / "dev");
+  Listener listener;
+  const auto describe = [&](const std::string& path, const char* attribute, const char* value) {
+    std::filesystem::create_directories(root / "class" / path);
+    std::ofstream(root / "class" / path / attribute) << value << '\n';
+  };
+  describe("video4linux/video7", "name", "Webcam");
+  describe("video4linux/video7", "index", "0");
+  EXPECT_EQ(listener.Next(), "+Webcam");
+  describe("video4linux/video8", "index", "1");  // tells more about the pictures
+  describe("sound/card2", "id", "Headset");
+  describe("sound/pcmC2D0p", "pcm_class", "generic");
+  describe("sound/pcmC2D0c", "pcm_class", "generic");
+  EXPECT_EQ(listener.Next(), "+Headset, 0");
+  const auto devices = PresentDevices();
+  ASSERT_EQ(devices.size(), 2u);
+  EXPECT_EQ(devices[0]->kind, DeviceKind::Camera);
+  EXPECT_EQ(devices[1]->kind, DeviceKind::Microphone);
+  std::filesystem::remove_all(root / "class/video4linux/video7");
+  EXPECT_EQ(listener.Next(), "-Webcam");
+}
+
 TEST_F(DeviceRegistryTest, KnowsLoadedDrivers) {
   std::filesystem::create_directories(root / "module/reader");
   EXPECT_TRUE(IsDriverLoaded("reader"));

@@ -158,6 +158,7 @@ TEST(KMediaStreamTest, GivesWhatIsThere) {
 }
 
 TEST(KMediaStreamTest, ReadsARegisteredCamera) {
+  platform::SetSystemDevicesRoot("/nowhere");
   platform::AddDevice(TestCamera::Device("camera"));
   std::unique_ptr<KMediaStream> stream;
   for (const platform::DevicePointer& device : platform::PresentDevices())

@@ -12,6 +12,8 @@
 
 class ReaderTest : public testing::Test {
  protected:
+  ReaderTest() { platform::SetSystemDevicesRoot("/nowhere"); }  // the machine may have cameras of its own
+
   KResult Open(const std::string& path, KMediaType mediaType, KUInt32 flags = 0) {
     reader = nullptr;
     K_TRY(KMediaFrameworkCreateFileSource(framework, path, 0, source.Out()));
