@@ -63,7 +63,7 @@ struct DriverStream final : KMediaStream {
   std::vector<Offer> offers;  // behind the formats
   KSizeType chosen = 0;
   std::unique_ptr<LibAvInput> input;  // NULL: not opened yet
-  bool isFirst = true;                // nothing was read from it
+  bool isFirst = true;                // no time was read from it
 
   explicit DriverStream(const platform::Device& d) : device(d) {}
 
@@ -167,11 +167,9 @@ struct DriverStream final : KMediaStream {
     if (status == AVERROR_EOF || status == AVERROR(ENODEV))
       return input->decoder.Put(nullptr);  // it has gone
     K_TRY(Check(av, status, "   at av_read_frame\r\n"));
-    const bool isDamaged = pPacket->size == 0;
-    if (!isDamaged && std::exchange(isFirst, false) &&
-        pPacket->pts != AV_NOPTS_VALUE)  // its clock has run on
+    if (pPacket->pts != AV_NOPTS_VALUE && std::exchange(isFirst, false))  // its clock began long ago
       input->decoder.startTime = LibAvRescale(pPacket->pts, input->decoder.timeBase, LibAvTicks);
-    const KResult result = isDamaged ? KResult(0) : input->decoder.Put(pPacket);
+    const KResult result = input->decoder.Put(pPacket);
     av.av_packet_unref(pPacket);
     return result;
   }

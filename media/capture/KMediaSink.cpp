@@ -10,11 +10,12 @@ namespace {
 
 using Ticks = std::chrono::duration<KInt64, std::ratio<1, KTicksPerSecond>>;
 
-KSizeType RoomFor(const KMediaFormat& format, bool isLossy) {
-  constexpr KSizeType someSeconds = 1000;
+KSizeType RoomFor(const KMediaFormat& format, KTimeSpan duration, bool isLossy) {
+  constexpr KInt64 someSeconds = 20 * KTicksPerSecond, shortest = KTicksPerSecond / 100;
   if (!isLossy) return 2;
-  return format.mediaType == KMediaType::Video ? 1
-                                               : someSeconds;  // the newest picture, but sound without gaps
+  return format.mediaType == KMediaType::Video  // the newest picture, but sound without gaps
+             ? 1
+             : 1 + KSizeType(someSeconds / std::max(duration.ticks, shortest));
 }
 
 KResult CreateImage(const KVideoFormat& format, const KBuffer& data, HKImage* phImage) {
@@ -86,7 +87,7 @@ bool KMediaSink::WaitUntilDue(std::unique_lock<std::mutex>& guard, const KMediaS
 bool KMediaSink::Put(KMediaSample sample, HKMediaFormat hFormat) {
   std::unique_lock guard(lock);
   if (isLossy) WaitUntilDue(guard, sample);  // else a film would rush by
-  const KSizeType room = RoomFor(*hFormat, isLossy);
+  const KSizeType room = RoomFor(*hFormat, sample.duration, isLossy);
   if (isLossy && entries.size() >= room) entries.pop_front();
   changed.wait(guard, [&] { return state != State::Open || entries.size() < room; });
   if (state != State::Open) return false;

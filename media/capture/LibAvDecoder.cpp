@@ -66,8 +66,9 @@ KResult LibAvDecoder::Open(const AVCodec* pCodec, const AVCodecParameters* pPara
   return LibAvCheck(*av, av->avcodec_open2(context, pCodec, nullptr), "   at avcodec_open2\r\n");
 }
 
-// A damaged packet is no failure: the pictures after it are worth having.
+// A damaged or empty packet is no failure: the pictures after it are worth having.
 KResult LibAvDecoder::Put(const AVPacket* pPacket) {
+  if (pPacket && pPacket->size == 0) return 0;  // would mean the end
   const int status = av->avcodec_send_packet(context, pPacket);
   return status == AVERROR_INVALIDDATA || status == AVERROR_EOF
              ? KResult(0)
