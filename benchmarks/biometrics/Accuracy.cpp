@@ -197,7 +197,11 @@ Matcher MakeVerifier(const Print& probe) {
   };
 }
 
-KFMatchingParams matchingParams;
+const KFMatchingParams matchingParams = [] {
+  KFMatchingParams params;
+  KFMatchingParamsApplySpeed(&params);
+  return params;
+}();
 
 KResult Prepare(Print& print) {
   KRef<KFRecord> record;

@@ -15,7 +15,7 @@ namespace {
 constexpr KInt32 fingerCount = 64, recordCount = 100000, minutiaCount = 40;  // as many as real prints have
 
 struct Gallery {
-  KFMatchingParams params{.matchingSpeed = KMatchingSpeed::High};
+  KFMatchingParams params;
   KfmGalleryStore store;
   std::unique_ptr<KfmTurboData> probe;  // another impression of the first finger
 
@@ -31,7 +31,6 @@ struct Gallery {
   }
 
   KResult Fill() {
-    KFMatchingParamsApplySpeed(&params);
     KRef<KFRecord> record;
     K_TRY(Extract(0, 1, record.Out()));
     K_TRY(KfmTurboDataPrepare(params, record, {}, &probe));

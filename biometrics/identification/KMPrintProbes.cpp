@@ -30,6 +30,12 @@ KResult LoadRecords(Stored storedTemplate, KUInt32 flags, Use use) {
 
 // ---- Fingers ----
 
+KFMatchingParams FingerParamsOf(const KMatchingParams& params) {
+  KFMatchingParams fingers = params.fingers;
+  KFMatchingParamsApplySpeed(&fingers);
+  return fingers;
+}
+
 template <class Use>
 KResult LoadFingers(const KFMatchingParams& params, Stored storedTemplate, Use use) {
   const KUInt32 flags =
@@ -60,13 +66,16 @@ struct FingerProbe final : KMProbe {
 
 KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                            KInt32* pScore) const {
-  KFMatchingParams fingers = params.fingers;
+  KFMatchingParams fingers = FingerParamsOf(params);
   fingers.useNeighborSymmetryCompression = 0;  // they are compared but once
   std::vector<KfmGalleryRecord> gallery;
   K_TRY(LoadFingers(fingers, storedTemplate, [&](HKFRecord hRecord, KfmConversion conversion) -> KResult {
     KfmTurboRecord turbo;
+    conversion.keepsNeighbors = true;
     K_TRY(KfmTurboRecordFromRecord(fingers, hRecord, conversion, &turbo));
-    return KfmGalleryRecordCreate(fingers, turbo, &gallery.emplace_back());
+    K_TRY(KfmGalleryRecordCreate(fingers, turbo, &gallery.emplace_back()));
+    gallery.back().findsNeighbors = true;  // most sub-records are never asked for
+    return 0;
   }));
   const auto data = std::make_unique<KfmMatchingData>();
   const KInt32 probeCount = KInt32(records.size()), galleryCount = KInt32(gallery.size());
@@ -143,8 +152,9 @@ KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore) 
 KResult KMCreateFingerProbe(const KMatchingParams& params, Stored storedTemplate, KMProbePtr* pProbe) {
   K_NOT_NULL(pProbe);
   const auto probe = std::make_shared<FingerProbe>();
-  K_TRY(LoadFingers(params.fingers, storedTemplate, [&](HKFRecord hRecord, KfmConversion conversion) {
-    return KfmTurboDataPrepare(params.fingers, hRecord, conversion, &probe->records.emplace_back());
+  const KFMatchingParams fingers = FingerParamsOf(params);
+  K_TRY(LoadFingers(fingers, storedTemplate, [&](HKFRecord hRecord, KfmConversion conversion) {
+    return KfmTurboDataPrepare(fingers, hRecord, conversion, &probe->records.emplace_back());
   }));
   *pProbe = probe;
   return 0;

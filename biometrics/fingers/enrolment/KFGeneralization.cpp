@@ -34,6 +34,7 @@ KFMatchingParams MatchingParamsOf(const KFExtractionParams& params) {
           .qualityEnhancementFactor = 1000,
           .useBnfMatching = false,
           .useRegistrationByAngle = true,
+          .useAdaptiveThresholds = false,
           .fillFullMatchingDetails = true,
           .boostGenuineSpeedTresholdProp = 5000,
           .boostGenuineSpeedTresholdPropB = 5000,
@@ -198,7 +199,9 @@ KResult Comparisons::Take(HKFRecord hRecord, const KFExtractionParams& params) {
                                   .useIsoMatchingMode = true,
                                   .useSubRecordQualities = false,
                                   .qualityEnhancementFactor = 1000,
-                                  .normalizeScore = false};
+                                  .normalizeScore = false,
+                                  .useRegistrationByAngle = false,
+                                  .useAdaptiveThresholds = false};
   std::unique_ptr<KfmTurboData> probe;
   K_TRY(KfmTurboDataPrepare(matching, hRecord, {}, &probe));
   const auto data = std::make_unique<KfmMatchingData>();

@@ -14,7 +14,9 @@ KResult KFCompareSubRecords(HKFRecord hRecord, HKFRecord hOtherRecord, KFSubReco
                                 .maximalDistDiff = tolerance,
                                 .maximalNeighborAngleDiff = tolerance,
                                 .maximalAngleDiff = tolerance,
-                                .qualityEnhancementFactor = 1000};
+                                .qualityEnhancementFactor = 1000,
+                                .useRegistrationByAngle = false,
+                                .useAdaptiveThresholds = false};
   std::unique_ptr<KfmTurboData> probe;
   KfmTurboRecord other;
   K_TRY(KfmTurboDataPrepare(params, hRecord, {}, &probe));

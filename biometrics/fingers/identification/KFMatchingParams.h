@@ -5,9 +5,9 @@
 
 #include "biometrics/model/KBiometricTypes.h"
 
-struct KFMatchingParams {                              // "Fingers."
-  KUInt8 maximalRotation = 128;                        // of a minutia, in 1/256 of a turn; from 128 on: any
-  KMatchingSpeed matchingSpeed = KMatchingSpeed::Low;  // takes effect through KFMatchingParamsApplySpeed
+struct KFMatchingParams {        // "Fingers."
+  KUInt8 maximalRotation = 128;  // of a minutia, in 1/256 of a turn; from 128 on: any
+  KMatchingSpeed matchingSpeed = KMatchingSpeed::Medium;  // searches apply it: see below
 
   KInt32 maximalNeighborDistDiff = 16, maximalDistDiff = 16;
   KUInt8 maximalNeighborAngleDiff = 16, maximalAngleDiff = 16;
@@ -26,7 +26,7 @@ struct KFMatchingParams {                              // "Fingers."
 
   bool useMinutiaeMatching = true, useBnfMatching = true;  // the latter: neural feature blocks
   bool normalizeScore = true;
-  bool useRegistrationByAngle = false, useAdaptiveThresholds = false, useScalePrediction = false;
+  bool useRegistrationByAngle = true, useAdaptiveThresholds = true, useScalePrediction = false;
   bool useMatchingTreeValidation = false;
   KInt32 matchingTreeValidationTresholdIso = 30, matchingTreeValidationTresholdLarge = 60;
   KInt32 matchingTreeValidationMinimumCorrespondenceIso = 128;
@@ -59,5 +59,7 @@ struct KFPalmMatchingParams {  // "Palms."
   bool operator==(const KFPalmMatchingParams&) const = default;
 };
 
-// Sets what the speed stands for, and takes back what standard records don't have.
+// Sets what the speed stands for, and takes back what standard records don't have. Searches
+// (KfmGallerySearch, KMCore) do so by themselves; whoever calls KfmMatchTurboRecord gives it parameters to
+// which that was done.
 void KFMatchingParamsApplySpeed(KFMatchingParams* pParams, bool isHighForced = false);

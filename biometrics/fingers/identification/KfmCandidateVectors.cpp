@@ -6,11 +6,16 @@
 
 #include "biometrics/fingers/identification/KfmCandidates.h"
 
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
+
 namespace {
 
 template <KInt32 width>
 struct Lanes {
   using Bytes [[gnu::vector_size(width), gnu::may_alias]] = KUInt8;
+  using SignedBytes [[gnu::vector_size(width), gnu::may_alias]] = KInt8;
   using Halves [[gnu::vector_size(width), gnu::may_alias]] = KUInt16;
   using Words [[gnu::vector_size(width), gnu::may_alias]] = KInt32;
   using Singles [[gnu::vector_size(width)]] = KSingle;
@@ -24,7 +29,7 @@ struct LikePairs {  // of minutiae with like neighbours: a column for each field
   alignas(64) Column probe, gallery;  // the minutiae
   Column likeness, withRidges, agreeingCount, presentCount;
   Column probeCurvature, galleryCurvature, probeG, galleryG;
-  Column score;
+  Column score, probeCandidate, galleryCandidate;
 
   void FillLastVector() {  // behind the last pair
     for (Column* pColumn : {&likeness, &withRidges, &agreeingCount, &presentCount, &probeCurvature,
@@ -34,24 +39,54 @@ struct LikePairs {  // of minutiae with like neighbours: a column for each field
   bool HasRoom() const { return count <= capacity - KfmTurboSubRecord::capacity; }
 };
 
+using Part = Lanes<16>::Bytes;  // of a longer vector
+
+[[gnu::always_inline]] inline KUInt32 MaskPart(const Part& flags) {
+#if defined(__x86_64__)
+  return KUInt32(_mm_movemask_epi8(__m128i(flags)));
+#else
+  KUInt32 mask = 0;
+  for (KInt32 i = 0; i < 16; i++) mask |= KUInt32(flags[i] >> 7) << i;
+  return mask;
+#endif
+}
+
 template <KInt32 width>  // bit i tells whether byte i is 255; the others are 0
 [[gnu::always_inline]] inline KUInt64 Mask(const typename Lanes<width>::Bytes& flags) {
-  KUInt64 words[width / 8], mask = 0;
-  std::memcpy(words, &flags, width);
-  for (KInt32 i = 0; i < width / 8; i++)
-    mask |= ((words[i] & 0x8080808080808080) * 0x0002040810204081 >> 56) << 8 * i;
+  Part parts[width / sizeof(Part)];
+  std::memcpy(parts, &flags, width);
+  KUInt64 mask = 0;
+  for (KSizeType i = 0; i < std::size(parts); i++) mask |= KUInt64(MaskPart(parts[i])) << sizeof(Part) * i;
   return mask;
 }
 
-[[gnu::always_inline]] inline KUInt32 PresentIn(const KfmNeighborRecord& neighbors) {
-  Lanes<kfmNeighborCount>::Bytes distances;
-  std::memcpy(&distances, neighbors.distances, sizeof distances);
-  return KUInt32(Mask<kfmNeighborCount>(Lanes<kfmNeighborCount>::Bytes(distances != 0)));
+[[gnu::always_inline]] inline KUInt32 PresentIn(
+    const KfmNeighbor (&neighbors)[kfmNeighborCount]) {  // by slots
+#if defined(__x86_64__)
+  const auto areAbsent = [&](KInt32 k) {
+    return _mm_cmpeq_epi32(*reinterpret_cast<const __m128i*>(&neighbors[k]), __m128i());
+  };
+  const __m128i first = _mm_packs_epi32(areAbsent(0), areAbsent(4)),
+                last = _mm_packs_epi32(areAbsent(8), areAbsent(12));
+  return MaskPart(Part(_mm_packs_epi16(first, last))) ^ 0xFFFF;
+#else
+  KUInt32 mask = 0;
+  for (KInt32 k = 0; k < kfmNeighborCount; k++) mask |= KUInt32(neighbors[k].distance != 0) << k;
+  return mask;
+#endif
+}
+
+[[gnu::always_inline]] inline KUInt64 BitsOf(const KfmAngleWindow::Range& range, KInt32 base) {
+  const auto below = [=](KInt32 end) {
+    return end <= base ? 0 : end - base >= 64 ? ~KUInt64(0) : (KUInt64(1) << (end - base)) - 1;
+  };
+  return below(range.end) & ~below(range.begin);
 }
 
 template <KInt32 width>
 struct Search {
   using Bytes = typename Lanes<width>::Bytes;
+  using SignedBytes = typename Lanes<width>::SignedBytes;
   using Halves = typename Lanes<width>::Halves;
   static constexpr KInt32 scoreWidth = std::min(width, 32);  // wider vectors of numbers are no faster
   using Words = typename Lanes<scoreWidth>::Words;
@@ -61,11 +96,12 @@ struct Search {
     Halves even{}, odd{};
 
     [[gnu::always_inline]] void Add(Bytes values) {
-      even += Halves(values) & 255;
-      odd += Halves(values) >> 8;
+      even += Halves(values) & 254;
+      odd += Halves(values) >> 9;
     }
     [[gnu::always_inline]] void Store(KUInt16* pTo) const {
-      std::memcpy(pTo, &even, width);
+      const Halves e = even >> 1;
+      std::memcpy(pTo, &e, width);
       std::memcpy(pTo + width / 2, &odd, width);
     }
     static KInt32 PlaceOf(KInt32 i) { return i % 2 * (width / 2) + i / 2; }
@@ -82,57 +118,63 @@ struct Search {
     return *reinterpret_cast<const Bytes*>(column);
   }
   [[gnu::always_inline]] static Bytes Gap(KUInt8 value, Bytes values) {  // the shorter way round
-    const Bytes difference = value - values, back = -difference;
-    return difference < back ? difference : back;
+    const SignedBytes difference = SignedBytes(value - values);
+    return Bytes(difference < 0 ? -difference : difference);
   }
   [[gnu::always_inline]] static Bytes Largest(Bytes a, Bytes b) { return a > b ? a : b; }
 
   // A neighbour that the probe minutia hasn't lies in the opposite sector, where none agrees with it.
   [[gnu::always_inline]] static void CompareNeighbor(const KfmTurboSubRecord& probe, KInt32 base,
-                                                     const KfmNeighborRecord& neighbors, KInt32 slot,
+                                                     const KfmNeighbor& neighbor, KInt32 slot,
                                                      const KfmSearchRules& rules, Chunk& chunk) {
-    const Bytes full = Bytes{} + KUInt8(rules.distanceTolerance + rules.angleTolerance + 2);
+    const Bytes full = Bytes{} + KUInt8(2 * (rules.distanceTolerance + rules.angleTolerance + 2));
     const Bytes distanceTolerance = Bytes{} + KUInt8(rules.distanceTolerance),
                 angleTolerance = Bytes{} + KUInt8(rules.angleTolerance);
-    const Bytes distanceGap = Gap(neighbors.distances[slot], Load(probe.distances[slot] + base)),
-                gap1 = Gap(neighbors.opposites[slot], Load(probe.opposites[slot] + base)),
-                gap2 = Gap(neighbors.directions[slot], Load(probe.directions[slot] + base));
+    const Bytes distanceGap = Gap(neighbor.distance, Load(probe.distances[slot] + base)),
+                gap1 = Gap(neighbor.opposite, Load(probe.opposites[slot] + base)),
+                gap2 = Gap(neighbor.direction, Load(probe.directions[slot] + base));
     const Bytes agrees = Bytes(Largest(distanceGap, distanceTolerance) == distanceTolerance) &
                          Bytes(Largest(Largest(gap1, gap2), angleTolerance) == angleTolerance);
-    const Bytes value = (full - (gap1 + gap2 + 1) / 2 - distanceGap) & agrees;
+    const Bytes value = (full - gap1 - gap2 - distanceGap - distanceGap) & agrees;
     chunk.agreeing -= agrees;
     chunk.likeness.Add(value);
-    if (slot >= kfmSectorCount || neighbors.ridgeCounts[slot] == 0) return;
+    if (slot >= kfmSectorCount || neighbor.ridgeCount == 0) return;
     const Bytes ridgeTolerance = Bytes(Load(probe.types + base) != chunk.type) & 1;
-    const Bytes ridges = Load(probe.ridgeCounts[slot] + base),
-                ridgeGap = Gap(neighbors.ridgeCounts[slot], ridges);
+    const Bytes ridges = Load(probe.ridgeCounts[slot] + base), ridgeGap = Gap(neighbor.ridgeCount, ridges);
     chunk.otherRidges.Add(value & Bytes(ridges != 0) &
                           Bytes(Largest(ridgeGap, ridgeTolerance) != ridgeTolerance));
   }
 
-  [[gnu::always_inline]] static void Collect(const KfmTurboSubRecord& probe, KfmAngleWindow::Range range,
+  [[gnu::always_inline]] static void Collect(const KfmTurboSubRecord& probe,
                                              const KfmGallerySubRecord& gallery, KInt32 g,
                                              const KfmSearchRules& rules, LikePairs& pairs) {
-    const KfmNeighborRecord& neighbors = gallery.neighbors[g];
+    const KfmAngleWindow window(probe, gallery.points[g].angle, rules);
+    const auto& neighbors = gallery.neighbors[g];
     const KUInt32 present = PresentIn(neighbors);
     const KInt32 density = gallery.gs[g] == 255 ? 255 : std::min(254, gallery.gs[g] * rules.gScale / 100);
-    for (KInt32 base = range.begin & -width; base < range.end; base += width) {
+    for (KInt32 base = 0; base < probe.count; base += width) {
+      KUInt64 inside = BitsOf(window.ranges[0], base);
+      if (window.ranges[1].end > 0) inside |= BitsOf(window.ranges[1], base);
+      if (inside == 0) continue;
       Chunk chunk{gallery.points[g].type};
-      for (KUInt32 rest = present & 255; rest != 0; rest &= rest - 1)
-        CompareNeighbor(probe, base, neighbors, __builtin_ctz(rest), rules, chunk);
+      for (KUInt32 rest = present & 255; rest != 0; rest &= rest - 1) {
+        const KInt32 slot = __builtin_ctz(rest);
+        CompareNeighbor(probe, base, neighbors[slot], slot, rules, chunk);
+      }
       const Sum primary = chunk.likeness;
-      for (KUInt32 rest = present & ~255; rest != 0; rest &= rest - 1)
-        CompareNeighbor(probe, base, neighbors, __builtin_ctz(rest), rules, chunk);
+      for (KUInt32 rest = present & ~255; rest != 0; rest &= rest - 1) {
+        const KInt32 slot = __builtin_ctz(rest);
+        CompareNeighbor(probe, base, neighbors[slot], slot, rules, chunk);
+      }
       const KUInt16 minimum = KUInt16(rules.minimum);
-      const Bytes areLike = Bytes(Halves(chunk.likeness.even > minimum) & 0x00FF) |
+      const Bytes areLike = Bytes(Halves(chunk.likeness.even > KUInt16(2 * minimum)) & 0x00FF) |
                             Bytes(Halves(chunk.likeness.odd > minimum) & 0xFF00);
       KUInt8 agreeing[width];
       KUInt16 likeness[width], withRidges[width];
       std::memcpy(agreeing, &chunk.agreeing, width);
       chunk.likeness.Store(likeness);
       Sum{primary.even - chunk.otherRidges.even, primary.odd - chunk.otherRidges.odd}.Store(withRidges);
-      const KInt32 first = std::max(0, range.begin - base), end = std::min(width, range.end - base);
-      KUInt64 mask = Mask<width>(areLike) & (((KUInt64(2) << (end - 1)) - 1) & ~((KUInt64(1) << first) - 1));
+      KUInt64 mask = Mask<width>(areLike) & inside;
       const KInt32 likeCount = __builtin_popcountll(mask);
       for (KInt32 n = 0; n < likeCount; n++, mask &= mask - 1) {
         const KInt32 i = __builtin_ctzll(mask), p = base + i, to = pairs.count + n;
@@ -163,24 +205,31 @@ struct Search {
     return reinterpret_cast<const Words&>(column[i]);
   }
 
-  [[gnu::always_inline]] static void Score(const KfmSearchRules& rules, LikePairs& pairs) {
+  // By how alike the minutiae themselves are.
+  [[gnu::always_inline]] static Words Weigh(const KfmSearchRules& rules, const LikePairs& pairs, KInt32 i,
+                                            Words likeness) {
     const KInt32 fullWeight = rules.curvatureTolerance * rules.gTolerance;
+    const Words curvature = Closeness(Load(pairs.probeCurvature, i), Load(pairs.galleryCurvature, i),
+                                      rules.curvatureTolerance),
+                density = Closeness(Load(pairs.probeG, i), Load(pairs.galleryG, i), rules.gTolerance);
+    const Words weight = curvature * density;
+    const Words isKept =
+        (curvature > 0) & (density > 0) & (2 * likeness * weight > rules.minimum * fullWeight);
+    const Words whole = rules.usesRidgeCounts ? (likeness + 2 * Load(pairs.withRidges, i)) >> 1 : likeness;
+    return Quotient(whole * weight, Words{} + fullWeight) & isKept;
+  }
+
+  [[gnu::always_inline]] static void Score(const KfmSearchRules& rules, LikePairs& pairs) {
     pairs.FillLastVector();
     for (KInt32 i = 0; i < pairs.count; i += scoreWidth / KInt32(sizeof(KInt32))) {
       const Words sum = Load(pairs.likeness, i);
       const Words likeness =
           Quotient(Load(pairs.agreeingCount, i) * sum, Load(pairs.presentCount, i)) + (sum >> 1);
-      Words& score = reinterpret_cast<Words&>(pairs.score[i]);
-      score = likeness;
-      if (!rules.usesCurvatures) continue;
-      const Words curvature = Closeness(Load(pairs.probeCurvature, i), Load(pairs.galleryCurvature, i),
-                                        rules.curvatureTolerance),
-                  density = Closeness(Load(pairs.probeG, i), Load(pairs.galleryG, i), rules.gTolerance);
-      const Words weight = curvature * density;
-      const Words isKept =
-          (curvature > 0) & (density > 0) & (2 * likeness * weight > rules.minimum * fullWeight);
-      const Words whole = rules.usesRidgeCounts ? (likeness + 2 * Load(pairs.withRidges, i)) >> 1 : likeness;
-      score = Quotient(whole * weight, Words{} + fullWeight) & isKept;
+      Words score = likeness;
+      if (rules.usesCurvatures) score = Weigh(rules, pairs, i, likeness);
+      reinterpret_cast<Words&>(pairs.score[i]) = score;
+      reinterpret_cast<Words&>(pairs.probeCandidate[i]) = score << 16 | Load(pairs.gallery, i);
+      reinterpret_cast<Words&>(pairs.galleryCandidate[i]) = score << 16 | Load(pairs.probe, i);
     }
   }
 
@@ -189,15 +238,18 @@ struct Search {
                                           KfmCandidates* arGallery) {
     LikePairs pairs;
     for (KInt32 g = 0; g < gallery.count; g++) {
-      for (const KfmAngleWindow::Range& range : KfmAngleWindow(probe, gallery.points[g].angle, rules).ranges)
-        Collect(probe, range, gallery, g, rules, pairs);
+      Collect(probe, gallery, g, rules, pairs);
       if (pairs.HasRoom() && g + 1 < gallery.count) continue;
       Score(rules, pairs);
+      KInt32 kept[LikePairs::capacity], keptCount = 0;
       for (KInt32 i = 0; i < pairs.count; i++) {
-        const KInt32 score = pairs.score[i];
-        if (score == 0) continue;
-        arProbe[pairs.probe[i]].Offer(KfmCandidate(score, pairs.gallery[i]));
-        arGallery[pairs.gallery[i]].Offer(KfmCandidate(score, pairs.probe[i]));
+        kept[keptCount] = i;
+        keptCount += pairs.score[i] != 0;
+      }
+      for (KInt32 k = 0; k < keptCount; k++) {
+        const KInt32 i = kept[k];
+        arProbe[pairs.probe[i]].Offer(pairs.probeCandidate[i]);
+        arGallery[pairs.gallery[i]].Offer(pairs.galleryCandidate[i]);
       }
       pairs.count = 0;
     }
@@ -219,7 +271,7 @@ K_FIND_CANDIDATES(Find, 16, )
 
 bool KfmCanUseVectors(const KfmSearchRules& rules) {
   const auto isBetween = [](KInt32 value, KInt32 low, KInt32 high) { return value >= low && value <= high; };
-  constexpr KInt32 mostTolerance = 100;  // so that sums fit in a byte, and what isn't there never agrees
+  constexpr KInt32 mostTolerance = 60;  // so that sums fit in a byte, and what isn't there never agrees
   return !rules.predictsScale && isBetween(rules.distanceTolerance, 0, mostTolerance) &&
          isBetween(rules.angleTolerance, 0, mostTolerance) && isBetween(rules.minimum, 0, 0xFFFF) &&
          isBetween(rules.curvatureTolerance, 1, 64) && isBetween(rules.gTolerance, 1, 64);

@@ -23,24 +23,24 @@ KfmAngleWindow::KfmAngleWindow(const KfmTurboSubRecord& probe, KUInt8 angle, con
 KfmSurroundings KfmCompareSurroundings(const KfmTurboSubRecord& probe, KInt32 p,
                                        const KfmGallerySubRecord& gallery, KInt32 g,
                                        const KfmSearchRules& rules) {
-  const KfmNeighborRecord& neighbors = gallery.neighbors[g];
+  const KfmNeighbor* neighbors = gallery.neighbors[g];
   const KInt32 full = rules.distanceTolerance + rules.angleTolerance + 2;
   const KInt32 ridgeTolerance = probe.types[p] != gallery.points[g].type;
   KfmSurroundings s;
   for (KInt32 k = 0; k < kfmNeighborCount; k++) {
-    if (!neighbors.Has(k) || probe.distances[k][p] == 0) continue;
+    if (neighbors[k].distance == 0 || probe.distances[k][p] == 0) continue;
     s.presentCount++;
-    KInt32 distanceGap = KFCircularDistance(neighbors.distances[k], probe.distances[k][p]);
+    KInt32 distanceGap = KFCircularDistance(neighbors[k].distance, probe.distances[k][p]);
     if (rules.predictsScale) distanceGap = std::min(distanceGap, 15);
-    const KInt32 gap1 = KFCircularDistance(neighbors.opposites[k], probe.opposites[k][p]),
-                 gap2 = KFCircularDistance(neighbors.directions[k], probe.directions[k][p]);
+    const KInt32 gap1 = KFCircularDistance(neighbors[k].opposite, probe.opposites[k][p]),
+                 gap2 = KFCircularDistance(neighbors[k].direction, probe.directions[k][p]);
     if (distanceGap > rules.distanceTolerance || std::max(gap1, gap2) > rules.angleTolerance) continue;
     const KInt32 likeness = full - (gap1 + gap2 + 1) / 2 - distanceGap;
     s.likeness += likeness;
     s.agreeingCount++;
     s.agreeing |= 1u << k;
     if (k >= kfmSectorCount) continue;
-    const KInt32 ridges1 = neighbors.ridgeCounts[k], ridges2 = probe.ridgeCounts[k][p];
+    const KInt32 ridges1 = neighbors[k].ridgeCount, ridges2 = probe.ridgeCounts[k][p];
     if (!ridges1 || !ridges2 || std::abs(ridges1 - ridges2) <= ridgeTolerance)
       s.likenessWithRidges += likeness;
   }

@@ -6,7 +6,8 @@
 
 struct KfmGalleryRecord {
   KfmTurboHeader header;
-  bool isCompressed = false;  // no: whole minutiae follow each other
+  bool isCompressed = false;    // no: whole minutiae follow each other
+  bool findsNeighbors = false;  // of those, each time: for a record that is compared but once
   struct Part {
     KfmNeighborLevel level;
     KUInt16 streamSize;

@@ -17,11 +17,20 @@ void Prefetch(const KfmGalleryRecord& record) {
   }
 }
 
+KFMatchingParams WithSpeed(KFMatchingParams params) {
+  KFMatchingParamsApplySpeed(&params);
+  return params;
+}
+
 }  // namespace
 
 KfmGallerySearch::KfmGallerySearch(const KfmGalleryStore& s, const KFMatchingParams& p, const KfmTurboData& d,
                                    KInt32 t, KInt32 count)
-    : store(s), params(p), probe(d), threshold(std::max(1, t)), maxResultCount(std::max(0, count)) {}
+    : store(s),
+      params(WithSpeed(p)),
+      probe(d),
+      threshold(std::max(1, t)),
+      maxResultCount(std::max(0, count)) {}
 
 // From the last record to the first, and only while the store is in use: a record that fills a gap comes from
 // further back, so that it is met again rather than missed.

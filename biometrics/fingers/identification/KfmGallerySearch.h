@@ -21,7 +21,7 @@ struct KfmSearchResult {
 
 class KfmGallerySearch {
  public:
-  // All are used until the search has ended.
+  // The store and the probe are used until the search has ended.
   KfmGallerySearch(const KfmGalleryStore& store, const KFMatchingParams& params, const KfmTurboData& probe,
                    KInt32 threshold, KInt32 maxResultCount);
 
@@ -38,7 +38,7 @@ class KfmGallerySearch {
   void KeepBest();
 
   const KfmGalleryStore& store;
-  const KFMatchingParams& params;
+  const KFMatchingParams params;  // with the speed applied
   const KfmTurboData& probe;
   const KInt32 threshold, maxResultCount;
 

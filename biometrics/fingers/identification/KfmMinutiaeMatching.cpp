@@ -47,8 +47,10 @@ void FindCandidates(const KFMatchingParams& params, const KfmComparison& c,
 std::unique_ptr<KfmGallerySubRecord> Scale(const KfmGallerySubRecord& gallery, KInt32 percent) {
   auto scaled = std::make_unique<KfmGallerySubRecord>(gallery);
   for (KInt32 i = 0; i < scaled->count; i++)
-    for (KUInt8& distance : scaled->neighbors[i].distances)
-      distance = KUInt8(std::min(255, distance * percent / 100));
+    for (KfmNeighbor& neighbor : scaled->neighbors[i]) {
+      neighbor.distance = KUInt8(std::min(255, neighbor.distance * percent / 100));
+      if (neighbor.distance == 0) neighbor = {};
+    }
   return scaled;
 }
 
@@ -164,12 +166,12 @@ KResult KfmMatchMinutiae(KfmMatchingData& data, const KFMatchingParams& params, 
   }
 
   const KfmGeometryRules geometry{params.maximalDistDiff, params.maximalAngleDiff, scales.toGallery};
-  c.coupleCount = pairing.CompareGeometry(geometry);
+  K_TRY(pairing.CompareGeometry(geometry, &c.coupleCount));
   KInt64 sum;
   K_TRY(pairing.Register({.scale = scales.toGallery, .usesDirections = params.useRegistrationByAngle},
                          KUInt8(rotation), params.compactMatchingMode && c.pDetails, &sum));
   double total = double(sum);
-  if (params.useAdaptiveThresholds && sum != 0) total = KfmScoreTighter(pairing, geometry, c.isIso, total);
+  if (params.useAdaptiveThresholds && sum != 0) K_TRY(KfmScoreTighter(pairing, geometry, c.isIso, &total));
   if (c.pDetails) K_TRY(Describe(c, pairing.output));
   if (c.reportsRotation && !c.isIso) ReportRotation(params, pairing.rotations, probe, gallery, c);
   c.score = ScoreOf(params, c, total, probe, gallery);

@@ -79,32 +79,37 @@ KSizeType Tenths(KInt32 a, KInt32 b, KInt32 limit) {  // a / b
 
 }  // namespace
 
-double KfmScoreTighter(const KfmPairing& pairing, const KfmGeometryRules& rules, bool isIso, double score) {
+KResult KfmScoreTighter(KfmPairing& pairing, const KfmGeometryRules& rules, bool isIso, double* pScore) {
   const KInt32 smaller = std::min(rules.distanceTolerance, rules.angleTolerance);
   const KInt32 levelCount = smaller >= 16 ? maxLevelCount : smaller / 2;
   KInt64 totals[maxLevelCount + 1] = {};
   const KListOf<KfmMatchedPair>& pairs = pairing.output;
-  for (KInt32 i = 0; i < pairs.count; i++)
-    for (KInt32 j = i + 1; j < pairs.count; j++) {
+  KfmCouples& couples = pairing.couples;
+  K_TRY(couples.Load(pairs.Span(), pairing.probe, pairing.gallery));
+  const KfmGeometryRules tighter{rules.distanceTolerance - 1, rules.angleTolerance - 1, rules.scale};
+  for (KInt32 i = 0; i < pairs.count; i++) {
+    K_TRY(couples.Find(pairs[i], i + 1, tighter));
+    for (const KfmCouple& couple : couples.found) {
+      const KfmMatchedPair& other = pairs[couple.other];
       const KfmPoint &p1 = pairing.probe[KSizeType(pairs[i].probe)],
-                     &p2 = pairing.probe[KSizeType(pairs[j].probe)],
+                     &p2 = pairing.probe[KSizeType(other.probe)],
                      &g1 = pairing.gallery[KSizeType(pairs[i].gallery)],
-                     &g2 = pairing.gallery[KSizeType(pairs[j].gallery)];
-      const KfmCoupleGaps gaps(KfmRelate(p2, p1), KfmRelate(g2, g1), rules.scale);
+                     &g2 = pairing.gallery[KSizeType(other.gallery)];
       const bool areTypesKnown = !pairing.hasUnknownTypes || (p1.type && p2.type && g1.type && g2.type);
       for (KInt32 k = 1; k <= levelCount; k++) {
-        if (!gaps.AreWithin(rules.distanceTolerance - k, rules.angleTolerance - k)) break;
+        if (!couple.IsWithin(rules.distanceTolerance - k, rules.angleTolerance - k)) break;
         const KInt32 closeness = rules.angleTolerance + 1 + rules.distanceTolerance + 1 - 2 * k -
-                                 gaps.distance - (gaps.direction + gaps.opposite) / 2;
-        const KInt32 weight = closeness * (pairs[i].likeness + pairs[j].likeness);
+                                 couple.distance - (couple.direction + couple.opposite) / 2;
+        const KInt32 weight = closeness * (pairs[i].likeness + other.likeness);
         totals[k] += areTypesKnown ? KfmWeighTypes(weight, p1, p2, g1, g2) : weight;
       }
     }
+  }
   const double tolerances =
       std::max(4, rules.angleTolerance) / 16.0 * (std::max(4, rules.distanceTolerance) / 16.0);
   for (KInt32 k = 1; k <= levelCount; k++)
-    score = std::max(score, 4 * double(totals[k]) / tolerances / ShrinkFactor(k, rules, isIso));
-  return score;
+    *pScore = std::max(*pScore, 4 * double(totals[k]) / tolerances / ShrinkFactor(k, rules, isIso));
+  return 0;
 }
 
 double KfmValidateMatchingTree(const KfmPairing& pairing, double score) {
@@ -130,7 +135,7 @@ KResult KfmPredictScales(const KfmTurboSubRecord& probe, const KfmGallerySubReco
     const KInt32 p = pair.probe, g = pair.gallery;
     const KUInt32 agreeing = KfmCompareSurroundings(probe, p, gallery, g, rules).agreeing;
     for (KInt32 k = 0; k < kfmNeighborCount; k++) {
-      const KInt32 ofProbe = probe.distances[k][p], ofGallery = gallery.neighbors[g].distances[k];
+      const KInt32 ofProbe = probe.distances[k][p], ofGallery = gallery.neighbors[g][k].distance;
       if (!(agreeing >> k & 1) || std::min(ofProbe, ofGallery) < leastDistance) continue;
       toGallery[Tenths(ofGallery, ofProbe, maxTenths)] += pair.likeness;
       toProbe[Tenths(ofProbe, ofGallery, maxTenths)] += pair.likeness;

@@ -5,7 +5,7 @@
 #include "biometrics/fingers/identification/KfmPairing.h"
 
 // Scores what is left at tighter and tighter tolerances, and gives the best of it and the score so far.
-double KfmScoreTighter(const KfmPairing& pairing, const KfmGeometryRules& rules, bool isIso, double score);
+KResult KfmScoreTighter(KfmPairing& pairing, const KfmGeometryRules& rules, bool isIso, double* pScore);
 
 // Lowers a score when the lines through the strongest pairs don't cross alike on both sides.
 double KfmValidateMatchingTree(const KfmPairing& pairing, double score);

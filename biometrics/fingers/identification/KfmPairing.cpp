@@ -20,14 +20,6 @@ KResult Clear(KListOf<T>& list, KSizeType count) {  // to so many new elements
 
 }  // namespace
 
-KfmCoupleGaps::KfmCoupleGaps(const KfmRelation& probe, const KfmRelation& gallery, KInt32 scale) {
-  if (!probe.isKnown || !gallery.isKnown) return;
-  areKnown = true;
-  distance = std::abs(std::min(255, probe.distance * scale / 100) - gallery.distance);
-  direction = KFCircularDistance(probe.direction, gallery.direction);
-  opposite = KFCircularDistance(probe.opposite, gallery.opposite);
-}
-
 KInt32 KfmWeighTypes(KInt32 weight, const KfmPoint& probe1, const KfmPoint& probe2, const KfmPoint& gallery1,
                      const KfmPoint& gallery2) {
   if (probe1.type == probe2.type || gallery1.type == gallery2.type) return weight;
@@ -115,13 +107,16 @@ KResult KfmPairing::Select(bool takesOneSided, KInt32* pRotation) {
     hasUnknownTypes |= point.type == 0;
   }
   mutualLikeness = 0;
-  for (KInt32 p = probeChoices.count - 1; p >= 0; p--) {
-    if (!probeChoices[p]) continue;
-    const KInt32 g = KfmIndexOf(probeChoices[p]), likeness = KfmLikenessOf(probeChoices[p]);
-    if (galleryChoices[g] != KfmCandidate(likeness, p)) continue;
-    K_TRY(mutual.Add({p, g, likeness, 0}));
-    mutualLikeness += likeness;
+  KInt32 mutualCount = 0;
+  K_TRY(mutual.SetCount(probeChoices.count));
+  for (KInt32 p = probeChoices.count - 1; p >= 0; p--) {  // without branches, too
+    const KInt32 choice = probeChoices[p], g = KfmIndexOf(choice), likeness = KfmLikenessOf(choice);
+    const KInt32 isMutual = (choice != 0) & (galleryChoices[g] == KfmCandidate(likeness, p));
+    mutual[mutualCount] = {p, g, likeness, 0};
+    mutualCount += isMutual;
+    mutualLikeness += likeness * isMutual;
   }
+  K_TRY(mutual.SetCount(mutualCount));
   return takesOneSided ? AddOneSided() : KResult(0);
 }
 
@@ -142,18 +137,14 @@ KResult KfmPairing::AddOneSided() {
   return add(galleryChoices, probeChoices, false);
 }
 
-KInt32 KfmPairing::Weigh(const KfmMatchedPair& a, const KfmMatchedPair& b,
+KInt32 KfmPairing::Weigh(const KfmMatchedPair& pair, const KfmCouple& couple,
                          const KfmGeometryRules& rules) const {
-  const KfmPoint &p1 = probe[KSizeType(a.probe)], &p2 = probe[KSizeType(b.probe)],
-                 &g1 = gallery[KSizeType(a.gallery)], &g2 = gallery[KSizeType(b.gallery)];
-  if (!KfmAreNear(p1, p2) || !KfmAreNear(g1, g2)) return 0;
-  const KInt32 distance = std::min(255, KfmDistanceNear(p1, p2) * rules.scale / 100);
-  if (std::abs(distance - KfmDistanceNear(g1, g2)) > rules.distanceTolerance) return 0;  // as nearly all do
-  const KfmCoupleGaps gaps(KfmRelateNear(p1, p2), KfmRelateNear(g1, g2), rules.scale);
-  if (!gaps.AreWithin(rules.distanceTolerance, rules.angleTolerance)) return 0;
-  const KInt32 closeness = rules.distanceTolerance + 1 - gaps.distance + rules.angleTolerance + 1 -
-                           (gaps.direction + gaps.opposite) / 2;
-  return KfmWeighTypes(closeness * (a.likeness + b.likeness), p1, p2, g1, g2);
+  const KfmMatchedPair& other = mutual[couple.other];
+  const KInt32 closeness = rules.distanceTolerance + 1 - couple.distance + rules.angleTolerance + 1 -
+                           (couple.direction + couple.opposite) / 2;
+  return KfmWeighTypes(closeness * (pair.likeness + other.likeness), probe[KSizeType(pair.probe)],
+                       probe[KSizeType(other.probe)], gallery[KSizeType(pair.gallery)],
+                       gallery[KSizeType(other.gallery)]);
 }
 
 void KfmPairing::Record(const KfmMatchedPair& pair) {
@@ -168,31 +159,26 @@ void KfmPairing::Record(const KfmMatchedPair& pair) {
   probeSupports[pair.probe] = std::max(probeSupports[pair.probe], support);
 }
 
-KInt32 KfmPairing::CompareGeometry(const KfmGeometryRules& rules) {
-  KInt32 coupleCount = 0;
+KResult KfmPairing::CompareGeometry(const KfmGeometryRules& rules, KInt32* pCoupleCount) {
+  const bool isWhole = oneSided.count == 0;  // each couple counts for both of its pairs
+  *pCoupleCount = 0;
   rotations.Clear();
   best = {};
-  if (oneSided.count == 0) {
-    for (KInt32 i = 0; i < mutual.count; i++)
-      for (KInt32 j = i + 1; j < mutual.count; j++)
-        if (const KInt32 weight = Weigh(mutual[i], mutual[j], rules)) {
-          mutual[i].score += weight;
-          mutual[j].score += weight;
-          coupleCount++;
-        }
-    for (const KfmMatchedPair& pair : mutual) Record(pair);
-    return coupleCount;
-  }
-  for (const KListOf<KfmMatchedPair>* pPairs : {&mutual, &oneSided})
-    for (KfmMatchedPair& pair : *pPairs) {
-      for (const KfmMatchedPair& other : mutual)
-        if (const KInt32 weight = Weigh(other, pair, rules)) {
+  K_TRY(couples.Load(mutual.Span(), probe, gallery));
+  for (KListOf<KfmMatchedPair>* pPairs : {&mutual, &oneSided})
+    for (KInt32 i = 0; i < pPairs->count; i++) {
+      KfmMatchedPair& pair = (*pPairs)[i];
+      K_TRY(couples.Find(pair, isWhole ? i + 1 : 0, rules));
+      for (const KfmCouple& couple : couples.found)
+        if (const KInt32 weight = Weigh(pair, couple, rules)) {
           pair.score += weight;
-          coupleCount++;
+          if (isWhole) mutual[couple.other].score += weight;
+          ++*pCoupleCount;
         }
-      Record(pair);
     }
-  return coupleCount;
+  for (const KListOf<KfmMatchedPair>* pPairs : {&mutual, &oneSided})
+    for (const KfmMatchedPair& pair : *pPairs) Record(pair);
+  return 0;
 }
 
 // Whether a pair lies to the best one alike on both sides.

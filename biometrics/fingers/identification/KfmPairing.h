@@ -4,28 +4,7 @@
 #pragma once
 
 #include "biometrics/fingers/identification/KfmCandidates.h"
-
-struct KfmMatchedPair {
-  KInt32 probe, gallery;  // minutiae
-  KInt32 likeness;        // of their surroundings
-  KInt64 score;           // what other pairs add
-};
-
-struct KfmGeometryRules {  // for two pairs
-  KInt32 distanceTolerance, angleTolerance;
-  KInt32 scale = 100;  // from probe distances to those of the gallery, in percent
-};
-
-struct KfmCoupleGaps {  // between the relation of two minutiae and that of their partners
-  KInt32 distance = 0, direction = 0, opposite = 0;
-  bool areKnown = false;
-
-  KfmCoupleGaps(const KfmRelation& probe, const KfmRelation& gallery, KInt32 scale);
-  bool AreWithin(KInt32 distanceTolerance, KInt32 angleTolerance) const {
-    return areKnown && distance <= distanceTolerance && direction <= angleTolerance &&
-           opposite <= angleTolerance;
-  }
-};
+#include "biometrics/fingers/identification/KfmCouples.h"
 
 struct KfmRegistrationRules {  // for a pair beside the best one
   KInt32 scale = 100;
@@ -57,7 +36,7 @@ class KfmPairing {
   // are the best for one of their minutiae only.
   KResult Select(bool takesOneSided, KInt32* pRotation);
   // Each pair counts by how many others bear it out. Gives the number of couples that do.
-  KInt32 CompareGeometry(const KfmGeometryRules& rules);
+  KResult CompareGeometry(const KfmGeometryRules& rules, KInt32* pCoupleCount);
   // Fills `output` with the pairs that are left, and gives the sum of their scores.
   KResult Register(const KfmRegistrationRules& rules, KUInt8 rotation, bool putsReferenceFirst,
                    KInt64* pScore);
@@ -67,6 +46,7 @@ class KfmPairing {
   KInt64 mutualLikeness;
   bool hasUnknownTypes;
   KfmRotations rotations;  // of the pairs, by what bears them out
+  KfmCouples couples;
 
  private:
   struct Support {  // of the best pair that a minutia is in
@@ -79,7 +59,7 @@ class KfmPairing {
   KInt32 FindRotation() const;
   static KInt32 Choose(const KfmCandidates& candidates, KUInt8 angle, const KfmPoint* others);
   KResult AddOneSided();
-  KInt32 Weigh(const KfmMatchedPair& a, const KfmMatchedPair& b, const KfmGeometryRules& rules) const;
+  KInt32 Weigh(const KfmMatchedPair& pair, const KfmCouple& couple, const KfmGeometryRules& rules) const;
   void Record(const KfmMatchedPair& pair);
   bool AreTogether(const KfmMatchedPair& pair, const KfmRegistrationRules& rules, KUInt8 rotation) const;
 

@@ -248,7 +248,8 @@ KResult KfmMatchPalm(KfmMatchingData& data, const KFPalmMatchingParams& params, 
                        pairing));
   KInt32 rotation = kfmUnknownRotation;
   K_TRY(pairing.Select(false, &rotation));
-  const KInt32 coupleCount = pairing.CompareGeometry({params.maximalDistDiff, params.maximalAngleDiff});
+  KInt32 coupleCount;
+  K_TRY(pairing.CompareGeometry({params.maximalDistDiff, params.maximalAngleDiff}, &coupleCount));
   KInt64 sum;
   K_TRY(pairing.Register({.isUsed = params.useRegistration, .roundsDistances = true, .leastRatio = 16},
                          KUInt8(rotation), false, &sum));

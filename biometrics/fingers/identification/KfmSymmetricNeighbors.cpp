@@ -4,6 +4,8 @@
 #include <cstring>
 #include <vector>
 
+#include "core/base/KVectorised.h"
+
 namespace {
 
 using Level = KfmNeighborLevel;
@@ -108,16 +110,6 @@ KResult PutBits(KListOf<KUInt8>& stream, const KListOf<KUInt8>& bits) {
 
 // ---- Reading ----
 
-// A nearer neighbour of the same sector makes the one that was there the secondary one.
-void SetPrimary(KfmNeighborRecord& record, KInt32 sector, KUInt8 distance, KUInt8 direction, KUInt8 opposite,
-                KUInt8 ridgeCount) {
-  if (record.Has(sector))
-    record.Set(kfmSectorCount + sector, record.distances[sector], record.directions[sector],
-               record.opposites[sector]);
-  record.Set(sector, distance, direction, opposite);
-  record.ridgeCounts[sector] = ridgeCount;
-}
-
 class StreamReader {
  public:
   explicit StreamReader(const KUInt8* p) : at(p) {}
@@ -135,28 +127,78 @@ class StreamReader {
 KUInt8 RidgeCountAt(const KUInt8* counts, KInt32 i) {
   return KUInt8(i % 2 ? counts[i / 2] & 15 : counts[i / 2] >> 4);
 }
-bool BitAt(const KUInt8* bits, KInt32 i) { return bits[i / 8] << (i % 8) & 128; }
 
-// The links of one pass with what they stand for. All relations are found before any is used: they come from
-// a large table, and none has to wait for another.
+// The links of one pass, a column for each field. None has to wait for another, and nobody has to foresee
+// which are mutual: those that aren't have a spare minutia as their other side.
 struct Links {
-  static constexpr KInt32 capacity = kfmMaxMinutiaCount * kfmSectorCount;
+  static constexpr KInt32 capacity = kfmMaxMinutiaCount * kfmSectorCount,
+                          spare = kfmMaxMinutiaCount * kfmNeighborCount;
 
   KInt32 count;
-  const KUInt8* neighbors;
-  KUInt8 owners[capacity + sizeof(KUInt64)];
-  KfmRelation relations[capacity];
+  const KUInt8 *neighbors, *areMutual;
+  KUInt32 owners[capacity + kfmSectorCount], symmetricLinks[capacity + kfmSectorCount];
+  KUInt32 places[capacity + kfmSectorCount], neighborPlaces[capacity];  // the first words of the minutiae
+  KUInt64 mutual[capacity / 8 + 1];                                     // a byte for each
+  // What becomes of them: neighbours, and where they go.
+  KUInt32 forOwner[capacity], forNeighbor[capacity];
+  KInt32 ownerSlots[capacity], neighborSlots[capacity];
 
-  void Find(std::span<const KfmCompactMinutia> minutiae, KInt32 countShift, const KfmPoint* points) {
-    KInt32 next = 0;
-    for (KSizeType i = 0; i < minutiae.size(); i++) {
-      const KUInt64 owner = i * 0x0101010101010101;  // as often as it may be needed
-      std::memcpy(owners + next, &owner, sizeof owner);
-      next += minutiae[i].linkCounts >> countShift & 15;
+  void Collect(std::span<const KfmCompactMinutia> minutiae, KInt32 countShift);
+  K_VECTORISED static void Relate(Links& links, KInt32 firstSlot);
+  void AddRidgeCounts(const KUInt8* counts) {  // between primary neighbours
+    for (KInt32 i = 0; i < count; i++) {
+      const KUInt32 ridges = KUInt32(RidgeCountAt(counts, i)) << 24;
+      forOwner[i] |= ridges;
+      if (neighborSlots[i] % kfmNeighborCount < kfmSectorCount) forNeighbor[i] |= ridges;
     }
-    for (KInt32 i = 0; i < count; i++) relations[i] = KfmRelateNear(points[owners[i]], points[neighbors[i]]);
+  }
+  template <class Word>
+  void Store(Word* pNeighbors) const {
+    for (KInt32 i = 0; i < count; i++) {
+      pNeighbors[ownerSlots[i]] = forOwner[i];
+      pNeighbors[neighborSlots[i]] = forNeighbor[i];
+    }
   }
 };
+
+// To pick them one by one is faster than to fill vectors with them.
+[[gnu::optimize("no-tree-vectorize")]] void Links::Collect(std::span<const KfmCompactMinutia> minutiae,
+                                                           KInt32 countShift) {
+  using Word [[gnu::may_alias]] = KUInt32;
+  const Word* words = reinterpret_cast<const Word*>(minutiae.data());
+  KInt32 next = 0;
+  for (KSizeType i = 0; i < minutiae.size(); i++) {
+    const KUInt32 symmetric = minutiae[i].symmetricLinks;
+    for (KInt32 k = 0; k < kfmSectorCount; k++) {  // as often as it may be needed
+      owners[next + k] = KUInt32(i);
+      symmetricLinks[next + k] = symmetric;
+      places[next + k] = words[2 * i];
+    }
+    next += minutiae[i].linkCounts >> countShift & 15;
+  }
+  for (KInt32 i = 0; i < count; i++) neighborPlaces[i] = words[2 * neighbors[i]];
+  for (KInt32 i = 0; 8 * i < count; i++) mutual[i] = areMutual[i] * 0x0101010101010101 & 0x0102040810204080;
+}
+
+void Links::Relate(Links& links, KInt32 firstSlot) {
+  const KUInt8* areMutual = reinterpret_cast<const KUInt8*>(links.mutual);
+  for (KInt32 i = 0; i < links.count; i++) {
+    const KInt32 own = KInt32(links.places[i]), other = KInt32(links.neighborPlaces[i]);
+    const KInt32 dx = (other & 2047) - (own & 2047), dy = (other >> 11 & 2047) - (own >> 11 & 2047);
+    const KFWideVector vector = KFCalculateVector(dx, dy);
+    const KInt32 absolute = KFDirectionOfWide(dx, dy, vector.direction);
+    const KInt32 direction = (absolute - (own >> 24)) & 255,
+                 opposite = (absolute - (other >> 24) - 128) & 255;
+    const KInt32 sector = direction >> 5,
+                 isPrimaryToo = firstSlot == 0 ? links.symmetricLinks[i] >> sector & 1 : 0;
+    links.forOwner[i] = KUInt32(vector.distance | direction << 8 | opposite << 16);
+    links.forNeighbor[i] = KUInt32(vector.distance | opposite << 8 | direction << 16);
+    links.ownerSlots[i] = links.owners[i] * kfmNeighborCount + firstSlot + sector;
+    const KInt32 neighborSlot = links.neighbors[i] * kfmNeighborCount +
+                                (kfmSectorCount - kfmSectorCount * isPrimaryToo) + (opposite >> 5);
+    links.neighborSlots[i] = areMutual[i] ? neighborSlot : spare;
+  }
+}
 
 void ReadLinks(std::span<const KfmCompactMinutia> minutiae, const KUInt8* pStream, Level level,
                KfmGallerySubRecord& subRecord) {
@@ -167,33 +209,19 @@ void ReadLinks(std::span<const KfmCompactMinutia> minutiae, const KUInt8* pStrea
   primary.neighbors = in.Take(primary.count);
   const KUInt8* ridgeCounts = level == Level::All ? in.Take((primary.count + 1) / 2) : nullptr;
   secondary.neighbors = in.Take(secondary.count);
-  const KUInt8 *areMutual = in.Take((primary.count + 7) / 8),
-               *areMutual2 = in.Take((secondary.count + 7) / 8);
-  primary.Find(minutiae, 4, subRecord.points);
-  secondary.Find(minutiae, 0, subRecord.points);
+  primary.areMutual = in.Take((primary.count + 7) / 8);
+  secondary.areMutual = in.Take((secondary.count + 7) / 8);
 
-  KfmNeighborRecord* records = subRecord.neighbors;
-  std::memset(records, 0, minutiae.size() * sizeof *records);
-  for (KInt32 i = 0; i < primary.count; i++) {
-    const KfmRelation& r = primary.relations[i];
-    const KUInt8 ridgeCount = ridgeCounts ? RidgeCountAt(ridgeCounts, i) : KUInt8(0);
-    SetPrimary(records[primary.owners[i]], r.direction >> 5, r.distance, r.direction, r.opposite, ridgeCount);
-    if (!BitAt(areMutual, i)) continue;
-    KfmNeighborRecord& other = records[primary.neighbors[i]];
-    const KInt32 back = r.opposite >> 5;
-    if (other.Has(back) && other.distances[back] <= r.distance)
-      other.Set(kfmSectorCount + back, r.distance, r.opposite, r.direction);
-    else
-      SetPrimary(other, back, r.distance, r.opposite, r.direction, ridgeCount);
-  }
-  for (KInt32 i = 0; i < secondary.count; i++) {
-    const KfmRelation& r = secondary.relations[i];
-    records[secondary.owners[i]].Set(kfmSectorCount + (r.direction >> 5), r.distance, r.direction,
-                                     r.opposite);
-    if (BitAt(areMutual2, i))
-      records[secondary.neighbors[i]].Set(kfmSectorCount + (r.opposite >> 5), r.distance, r.opposite,
-                                          r.direction);
-  }
+  using Word [[gnu::may_alias]] = KUInt32;
+  Word* neighbors = reinterpret_cast<Word*>(subRecord.neighbors);
+  std::fill_n(neighbors, minutiae.size() * kfmNeighborCount, 0);
+  primary.Collect(minutiae, 4);
+  Links::Relate(primary, 0);
+  if (ridgeCounts) primary.AddRidgeCounts(ridgeCounts);
+  primary.Store(neighbors);
+  secondary.Collect(minutiae, 0);
+  Links::Relate(secondary, kfmSectorCount);
+  secondary.Store(neighbors);
 }
 
 // The neighbours are known already. What came with a link from the other side is not stored again.
@@ -248,12 +276,14 @@ void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8
   for (KInt32 i = 0; i < count; i++) {
     const KfmTurboMinutia& m = minutiae[KSizeType(i)];
     for (KInt32 k = 0; k < kfmNeighborCount; k++) {
-      KfmRelation relation;
-      if (const KUInt8 neighbor = m.Neighbor(k); neighbor != kfmNoNeighbor)
-        relation = KfmRelateNeighbor(points[i], points[neighbor], k);
-      neighbors[i].Set(k, relation.distance, relation.direction, relation.opposite);
+      const KUInt8 other = m.Neighbor(k);
+      neighbors[i][k] = {};
+      if (other == kfmNoNeighbor) continue;
+      const KfmRelation r = KfmRelateNeighbor(points[i], points[other], k);
+      if (r.isKnown)
+        neighbors[i][k] = {r.distance, r.direction, r.opposite,
+                           k < kfmSectorCount ? m.ridgeCounts[k] : KUInt8(0)};
     }
-    std::ranges::copy(m.ridgeCounts, neighbors[i].ridgeCounts);
   }
 }
 
@@ -265,12 +295,13 @@ void KfmGallerySubRecord::RebuildNeighbors() {
   }
   const std::span<KfmTurboMinutia> minutiae(whole, KSizeType(count));
   KfmComputeSectorNeighbors(minutiae);
-  const std::vector<KfmNeighborRecord> before(neighbors, neighbors + count);
+  const std::vector<KfmNeighbor> before(neighbors[0], neighbors[count]);
   Load(minutiae, quality);
   for (KInt32 i = 0; i < count; i++)
-    for (KInt32 k = 0; k < kfmSectorCount; k++)
-      if (neighbors[i].Has(k) && neighbors[i].IsSame(k, before[KSizeType(i)]))
-        neighbors[i].ridgeCounts[k] = before[KSizeType(i)].ridgeCounts[k];
+    for (KInt32 k = 0; k < kfmSectorCount; k++) {
+      KfmNeighbor old = before[KSizeType(i * kfmNeighborCount + k)];
+      if (old.distance != 0 && neighbors[i][k].IsAt(old)) neighbors[i][k].ridgeCount = old.ridgeCount;
+    }
 }
 
 void KfmExpandSubRecord(std::span<const KfmCompactMinutia> minutiae, const KUInt8* pStream,

@@ -11,20 +11,13 @@ enum class KfmNeighborLevel : KUInt8 {  // what is stored
   Neighbors = 4,
 };
 
-struct KfmNeighborRecord {             // of a minutia, as seen by it
-  KUInt8 distances[kfmNeighborCount];  // 0: no such neighbour
-  KUInt8 directions[kfmNeighborCount], opposites[kfmNeighborCount];
-  KUInt8 ridgeCounts[kfmSectorCount];
+struct KfmNeighbor {    // of a minutia, as seen by it
+  KUInt8 distance = 0;  // 0: there is none, and all else is 0, too
+  KUInt8 direction = 0, opposite = 0;
+  KUInt8 ridgeCount = 0;  // to a primary one; 0: unknown
 
-  bool Has(KInt32 slot) const { return distances[slot] != 0; }
-  bool IsSame(KInt32 slot, const KfmNeighborRecord& other) const {
-    return distances[slot] == other.distances[slot] && directions[slot] == other.directions[slot] &&
-           opposites[slot] == other.opposites[slot];
-  }
-  void Set(KInt32 slot, KUInt8 distance, KUInt8 direction, KUInt8 opposite) {
-    distances[slot] = distance;
-    directions[slot] = direction;
-    opposites[slot] = opposite;
+  bool IsAt(const KfmNeighbor& other) const {
+    return distance == other.distance && direction == other.direction && opposite == other.opposite;
   }
 };
 
@@ -33,7 +26,8 @@ struct KfmGallerySubRecord {  // minutiae in their own order, for a comparison
   KUInt8 quality = 255;
   KfmPoint points[kfmMaxMinutiaCount];
   KUInt8 curvatures[kfmMaxMinutiaCount], gs[kfmMaxMinutiaCount];
-  KfmNeighborRecord neighbors[kfmMaxMinutiaCount];
+  alignas(64) KfmNeighbor
+      neighbors[kfmMaxMinutiaCount + 1][kfmNeighborCount];  // the last row is for what nobody wants
 
   void Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality);
   void RebuildNeighbors();  // from the places; ridge counts stay where the neighbour does

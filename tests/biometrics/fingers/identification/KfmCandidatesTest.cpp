@@ -32,7 +32,7 @@ TEST(KfmCandidatesTest, EveryVariantFindsTheSame) {
   cases[4].rotation = 200;
   cases[5].maximalRotation = 20;
   cases[6].gScale = 130;
-  cases[7] = {100, 100, 25, 64, 64};
+  cases[7] = {60, 60, 25, 64, 64};
   cases[8] = {0, 0, 1, 1, 1};
   const auto gallery = std::make_unique<KfmGallerySubRecord>();
   for (const KInt32 count : {1, 16, 33, 255}) {

@@ -1,28 +1,18 @@
 #include "biometrics/fingers/identification/KfmGalleryRecord.h"
 
-#include <map>
-
 #include "biometrics/model/KFRecordQuality.h"
 #include "tests/biometrics/fingers/identification/KfmTestRecords.h"
 
 namespace {
 
 using Level = KfmNeighborLevel;
-using Seen = std::array<KInt32, 4>;  // distance, both directions and the ridge count
 
-// What each minutia has in its sectors. Equally near neighbours may stand in each other's place.
-std::vector<std::multimap<KInt32, Seen>> NeighborsOf(const KfmGallerySubRecord& subRecord,
-                                                     bool withRidgeCounts) {
-  std::vector<std::multimap<KInt32, Seen>> result;
-  for (KInt32 i = 0; i < subRecord.count; i++) {
-    const KfmNeighborRecord& n = subRecord.neighbors[i];
-    auto& seen = result.emplace_back();
-    for (KInt32 k = 0; k < kfmNeighborCount; k++)
-      if (n.Has(k))
-        seen.insert({k,
-                     {n.distances[k], n.directions[k], n.opposites[k],
-                      withRidgeCounts && k < kfmSectorCount ? n.ridgeCounts[k] : 0}});
-  }
+std::vector<KUInt32> NeighborsOf(const KfmGallerySubRecord& subRecord, bool withRidgeCounts) {
+  std::vector<KUInt32> result;
+  for (KInt32 i = 0; i < subRecord.count; i++)
+    for (const KfmNeighbor& n : subRecord.neighbors[i])
+      result.push_back(KUInt32(n.distance | n.direction << 8 | n.opposite << 16) |
+                       KUInt32(withRidgeCounts ? n.ridgeCount : 0) << 24);
   return result;
 }
 
@@ -58,7 +48,7 @@ TEST(KfmGalleryRecordTest, ExpandsToWhatEachLevelPromises) {
           EXPECT_EQ(found->points[m].angle, expected->points[m].angle);
           EXPECT_EQ(found->gs[m], expected->gs[m]);
           for (KInt32 k = 0; k < kfmSectorCount && !hasRidgeCounts; k++)
-            EXPECT_EQ(found->neighbors[m].ridgeCounts[k], 0);
+            EXPECT_EQ(found->neighbors[m][k].ridgeCount, 0);
         }
       }
     }
