@@ -8,6 +8,7 @@
 #include <fstream>
 #include <map>
 #include <numbers>
+#include <random>
 #include <sstream>
 
 #include "biometrics/faces/points/KleCrop.h"
@@ -40,6 +41,12 @@ KRef<KImage> ReadPixels(const std::string& name) {
 }
 
 }  // namespace
+
+float Between(float low, float high) {
+  static std::mt19937 random(1);
+  return std::uniform_real_distribution<float>(low, high)(random);
+}
+bool Chance(float share) { return Between(0, 1) < share; }
 
 void Check(KResult result, const char* what) {
   if (result >= 0) return;

@@ -30,6 +30,9 @@ struct KnownFace : Face {
 };
 constexpr std::size_t eyePointCount = 5;
 
+float Between(float low, float high);  // the same ones in each run
+bool Chance(float share);
+
 void Check(KResult result, const char* what);
 
 KRef<KImage> ReadPhoto(const std::string& name);              // none: it isn't one

@@ -11,11 +11,6 @@
 #include <cstdio>
 #include <string_view>
 
-static std::mt19937 random_(1);
-
-float Between(float low, float high) { return std::uniform_real_distribution<float>(low, high)(random_); }
-bool Chance(float share) { return Between(0, 1) < share; }
-
 std::vector<KLPlace> Places(const Points& points, float shift, float error) {
   const float dx = Between(-shift, shift), dy = Between(-shift, shift);
   std::vector<KLPlace> places;

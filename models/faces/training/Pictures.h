@@ -5,7 +5,6 @@
 
 #include <fstream>
 #include <initializer_list>
-#include <random>
 
 #include "biometrics/faces/points/KLFaceAxis.h"
 #include "models/faces/training/Heads.h"
@@ -20,9 +19,6 @@ class Pictures {
  private:
   std::ofstream file;
 };
-
-float Between(float low, float high);
-bool Chance(float share);
 
 // With the errors that tracking makes: the whole face is off by some pixels, and each point by some more.
 std::vector<KLPlace> Places(const Points& points, float shift, float error);
