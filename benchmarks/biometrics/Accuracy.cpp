@@ -290,7 +290,8 @@ Result Measure(std::vector<Print>& prints, const Mode& mode) {
   }
 
   const auto start = std::chrono::steady_clock::now();
-  const Matcher match = mode.makeMatcher(prints[0]);
+  const auto probe = std::ranges::find_if(prints, [](const Print& print) { return bool(print.record); });
+  const Matcher match = mode.makeMatcher(probe == prints.end() ? prints[0] : *probe);
   KInt32 matchCount = 0;
   while (Seconds(start) < 0.5)
     for (const Print& print : prints) {

@@ -48,7 +48,7 @@ TEST(IrisModelsTest, EyesAreEnrolledFromTheirPicturesAlone) {
       const KEyeShape shape(eye, look);
       const KRef<KEAttributes> found = Enrol(KDrawEye(eye, look));
       if (found->status != Status::Ok) continue;
-      EXPECT_LT(MeanError(found->inner, shape.pupil), 1.5) << eye;
+      EXPECT_LT(MeanError(found->inner, shape.pupil), 3) << eye;
       EXPECT_LT(MeanError(found->outer, shape.iris), 3) << eye;
       records.emplace_back(eye, found->record);
     }

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Makes irises.kdf again, on two cores in about an hour and a half:   run.sh RESULTS [PHOTO...]
+# Makes irises.kdf again, on two free cores in about an hour:   run.sh RESULTS [PHOTO...]
 #
 # With photos of anything but eyes, the judges of the detection confidence learn again, too, and become a header of
 # the SDK. FEW=1 tries all steps in some minutes.

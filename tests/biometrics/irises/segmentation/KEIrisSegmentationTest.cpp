@@ -68,6 +68,8 @@ TEST(KEIrisSegmentationTest, StatusesSayWhatIsWrong) {
   EXPECT_EQ(statusWith(EyeModels(8, 8)), Status::BadObject);                     // too small
   EXPECT_EQ(statusWith(EyeModels(28, 18)), Status::ObjectNotFound);              // too wide
   EXPECT_EQ(statusWith(EyeModels(halfBox, halfBox, 0.15f)), Status::BadObject);  // a pupil of a pinhole
+  EXPECT_EQ(statusWith(EyeModels(0.01f, 0.01f), {.qualityThreshold = 0}),
+            Status::ObjectNotFound);  // no pixel
   {
     const EyeModels pinhole(halfBox, halfBox, 0.15f);
     const Segmented accepted({.qualityThreshold = 0});
