@@ -18,7 +18,6 @@ from knet import Network
 
 SIDE, CELL = 256, 8
 CLASSES, PLACE, DIRECTION, REST = slice(0, 3), slice(3, 5), slice(5, 7), slice(7, 10)  # of what the network says
-SURER = np.array([0, 0.5, 0.5] + 7 * [0])  # of minutiae than the network is: so fewer prints are missed
 MIRRORED = np.array([1, 0, 0, 1, 0, 1], bool)  # groups 2, 1, 0, 5, 4 and 3 become the sub-records 0 to 5
 
 
@@ -84,7 +83,6 @@ def record(learned):
     for view, own in ((learned, ~MIRRORED), (mirrored(learned), MIRRORED)):
         x = write_trunk(net, 0, view.trunk)
         w, b = weights_of(view.heads)
-        b = b + SURER
         parts = [turn.write(net, x, w[DIRECTION], b[DIRECTION])]
         parts += [(x, w[part], b[part]) for part in (PLACE, CLASSES, [7], [8], [9])]
         # Each view gives its own groups. The others are 0, so that the sum has all.
