@@ -1,12 +1,12 @@
 #include "media/capture/KAudioFormat.h"
-#include "media/capture/windows/WindowsMediaFramework.h"
+#include "media/capture/winrt/WMFramework.h"
 #include "tests/media/capture/ReaderTest.h"
 #include "tests/media/capture/SystemCamera.h"
 
 namespace {
 
 struct KMediaDriverTest : ReaderTest {
-  void SetUp() override { K_OK(WindowsMediaFrameworkCreate(framework.Out())); }
+  void SetUp() override { K_OK(WMFrameworkCreate(framework.Out())); }
 
   std::vector<KRef<KMediaSource>> Sources(KMediaType mediaType) {
     HKMediaSource* arhSources;
@@ -90,10 +90,12 @@ TEST_F(KMediaDriverTest, SaysWhyAWebcamCannotBeRead) {
   SystemCamera::isBusy = false;
   K_OK(OpenFirst(KMediaType::Video));
   SystemCamera::isBusy = true;  // somebody was faster
-  K_FAILS("-1 Device or resource busy", KMediaReaderStart(reader));
+  KRef<KImage> image;
+  KResult result = KMediaReaderStart(reader);  // which doesn't wait for long
+  if (result >= 0) result = KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out());
+  K_FAILS("-1 Device or resource busy", result);
   SystemCamera::isBusy = false;
   K_OK(KMediaReaderStart(reader));
-  KRef<KImage> image;
   K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
   EXPECT_TRUE(image);
   camera.Unplug();
