@@ -23,9 +23,9 @@ struct KMPreparedTemplate {  // the work of KMCoreIdentifyStart, done ahead
 };
 
 struct KMCore {  // for one thread at a time
-  // What compares each modality; NULL: nothing does yet.
-  KMCreateProbeProc createProbe[KTemplate::PartCount] = {KMCreateFingerProbe, KMCreateFaceProbe,
-                                                         KMCreateIrisProbe, KMCreatePalmProbe};
+  // What compares each modality. NULL refuses templates that have it.
+  KMCreateProbeProc createProbe[KTemplate::PartCount] = {
+      KMCreateFingerProbe, KMCreateFaceProbe, KMCreateIrisProbe, KMCreatePalmProbe, KMCreateVoiceProbe};
   bool isStarted = false;
   KMProbePtr probes[KTemplate::PartCount];  // NULL: the template has no such part
   KRef<KMatchingDetails> details;

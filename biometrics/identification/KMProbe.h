@@ -34,6 +34,8 @@ KResult KMCreateFaceProbe(const KMatchingParams& params, std::span<const KUInt8>
                           KMProbePtr* pProbe);
 KResult KMCreateIrisProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
                           KMProbePtr* pProbe);
+KResult KMCreateVoiceProbe(const KMatchingParams& params, std::span<const KUInt8> storedTemplate,
+                           KMProbePtr* pProbe);
 
 // Calls `use` for each record of a stored template: with its bytes and their number.
 template <class Use>

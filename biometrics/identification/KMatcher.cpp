@@ -39,6 +39,7 @@ KResult KMatchingDetails::Reset() {
   for (const KListOf<KRef<KFMatchingDetails>>* pDetails : {&fingerDetails, &palmDetails})
     for (const KRef<KFMatchingDetails>& record : *pDetails) K_TRY(record->Reset());
   for (const KRef<KEMatchingDetails>& record : irisDetails) K_TRY(record->Reset());
+  for (const KRef<KSMatchingDetails>& record : voiceDetails) K_TRY(record->Reset());
   return 0;
 }
 
@@ -58,6 +59,12 @@ KResult KMatchingDetailsGetIrisEx(HKMatchingDetails hMatchingDetails, KInt32 ind
                                   HKEMatchingDetails* phValue) {
   K_NOT_NULL(hMatchingDetails);
   return KCollectionGetObject(hMatchingDetails->irisDetails, index, phValue);
+}
+
+KResult KMatchingDetailsGetVoiceEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                   HKSMatchingDetails* phValue) {
+  K_NOT_NULL(hMatchingDetails);
+  return KCollectionGetObject(hMatchingDetails->voiceDetails, index, phValue);
 }
 
 KResult KMatcher::Init() {

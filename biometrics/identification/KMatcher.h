@@ -1,4 +1,9 @@
 // Compares two templates and says how alike they are. What counts in them are their fingerprints.
+//
+// The threshold of 48 is for one finger (KFMatcher.h says what it means). Templates of several fingers score
+// higher, those of strangers too: without positions, up to 0.8 % of the strangers with ten fingers reach 48.
+// From about four fingers on, set kmMatchingThreshold to 100: of 3,000 pairs of one person with four fingers,
+// 3 scored less.
 
 #pragma once
 
@@ -6,13 +11,15 @@
 #include "biometrics/fingers/matching/KFMatchingDetails.h"
 #include "biometrics/fingers/matching/KfsMatcher.h"
 #include "biometrics/irises/matching/KEMatchingDetails.h"
+#include "biometrics/voices/KSMatchingDetails.h"
 
 struct KMatchingDetails final : KObject {
   KInt32 score = 0;
   KfsmMatchingDetails fingers;
-  // Of identifications, for each finger, palm and iris of the probe.
+  // Of identifications, for each finger, palm, iris and phrase of the probe.
   KListOf<KRef<KFMatchingDetails>> fingerDetails, palmDetails;
   KListOf<KRef<KEMatchingDetails>> irisDetails;
+  KListOf<KRef<KSMatchingDetails>> voiceDetails;
   KLMatchingDetails faces;
 
   KResult Reset() override;
@@ -26,6 +33,8 @@ KResult KMatchingDetailsGetPalmEx(HKMatchingDetails hMatchingDetails, KInt32 ind
                                   HKFMatchingDetails* phValue);
 KResult KMatchingDetailsGetIrisEx(HKMatchingDetails hMatchingDetails, KInt32 index,
                                   HKEMatchingDetails* phValue);
+KResult KMatchingDetailsGetVoiceEx(HKMatchingDetails hMatchingDetails, KInt32 index,
+                                   HKSMatchingDetails* phValue);
 
 struct KMatcher final : KObject {
   KInt32 matchingThreshold = 48;  // a lower score is 0

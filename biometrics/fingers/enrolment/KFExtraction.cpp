@@ -15,8 +15,16 @@ namespace {
 
 // ---- The image ----
 
+bool IsTooSmall(const KImage& image) {   // to show ridges
+  constexpr KSingle least = 32 / 500.f;  // inch
+  return std::min(KSingle(image.width) / image.horzResolution, KSingle(image.height) / image.vertResolution) <
+         least;
+}
+
 KResult TakeImage(KFExtraction& x) {
   K_TRY(x.TakeImage());
+  if (x.updates && IsTooSmall(*x.image))
+    return KErrorReportW(keArgument, u"The image is too small to update its template");
   K_TRY(KImageCrop(x.image, 0, 0, x.image->width, x.image->height, x.source.Out()));
   return x.params.useInitialImageNormalization ? KImageStretchHistogram(x.image, 5) : KResult(0);
 }

@@ -13,11 +13,11 @@ using KFCardConversion = KResult (*)(HKFRecord hRecord, BiometricTemplateFormat 
 struct KFExtractionParams {  // "Fingers."
   KTemplateSize templateSize = KTemplateSize::Large;
   BiometricTemplateFormat biometricTemplateFormat = BiometricTemplateFormat::Proprietary;  // of the engine
-  bool usePlainCExtraction = false;
+  bool usePlainCExtraction = false;                                                        // without effect
   bool fastExtraction = false;  // without the features that a network finds beside the minutiae
   bool minexCompliant = false, mocMinexCompliant = false;
   bool returnBinarizedImage = false, returnRidgeSkeletonImage = false;
-  bool useCountableArea = true;
+  bool useCountableArea = true;  // without effect
   bool crop = true;
   KInt32 imageInterpolationMode = 3, unCropFeaturesMode = 1;
   bool useHybridExtraction = false;
@@ -30,7 +30,7 @@ struct KFExtractionParams {  // "Fingers."
   KUInt8 scalePreselectionLongLineLength = 50;
   bool extractQuality = true, extractSubRecordQuality = true, extractRecordG = true;
   bool extractSingularPoints = false;
-  KInt32 maximalCoreCount = 15, maximalDeltaCount = 15, maximalDoubleCoreCount = 15;
+  KInt32 maximalCoreCount = 15, maximalDeltaCount = 15, maximalDoubleCoreCount = 15;  // without effect
   KFRidgeCountsType extractedRidgeCounts = KFRidgeCountsType::EightNeighborsWithIndexes;
   bool fastRidgeCountCalculation = false;
   bool extractMinutiaQuality = true, extractMinutiaCurvature = true, extractMinutiaG = true;
@@ -50,7 +50,8 @@ struct KFExtractionParams {  // "Fingers."
   KInt32 generalizationMinimalMinutiaCount = 10;
   KUInt8 generalizationBestTemplateCount = 1;  // that take part; 0: all
   bool generalizeMainSubrecord = false;
-  bool upgradeMinutiaQuality = true, updateMinutiae = true, updateBnf = true;
+  bool upgradeMinutiaQuality = true;  // without effect
+  bool updateMinutiae = true, updateBnf = true;
   bool detectLiveness = false;
   KUInt8 livenessConfidenceThreshold = 0;
 };
@@ -60,10 +61,10 @@ struct KFPalmExtractionParams {  // "Palms."
   bool useInitialImageNormalization = true;
   bool crop = false;
   KInt32 imageInterpolationMode = 0, unCropFeaturesMode = 0;
-  KInt32 extractionScenario = 0;
+  KInt32 extractionScenario = 0;  // without effect
   KUInt8 qualityThreshold = 0;
   KInt32 minimalMinutiaCount = 100, maximalMinutiaCount = 65535;
-  KFRidgeCountsType extractedRidgeCounts = KFRidgeCountsType::None;
+  KFRidgeCountsType extractedRidgeCounts = KFRidgeCountsType::None;  // without effect
   bool extractQuality = true;
   bool extractMinutiaQuality = true, extractMinutiaCurvature = true, extractMinutiaG = true;
   KSingle extractorNmsThreshold1 = 0.5f, extractorNmsThreshold2 = 0.2f;
@@ -71,7 +72,7 @@ struct KFPalmExtractionParams {  // "Palms."
   KInt32 extractorDistanceThreshold = 64;
   bool extractorUseImagePadding = false;
   bool returnImages = false;  // "ReturnBinarizedImage" and "ReturnRidgeSkeletonImage", which are one
-  KInt32 generalizationThreshold = 30;
+  KInt32 generalizationThreshold = 30;  // without effect
   KUInt8 generalizationMaximalRotation = 128;
   KInt32 generalizationMinimalMinutiaCount = 100;
 };

@@ -46,7 +46,8 @@ KResult FindFlow(const KRowImageArea& whole, KFScale& scale) {
   std::fill(scale.direction.begin(), scale.direction.end(), 0);
   K_TRY(KRowImageOrientationTwoWindows(scale.coherence, guide, 12, 24, leastEnergy, whole, scale.direction));
   KRowImageClearBackgroundBlocks(blocks, scale.coherence);
-  return KRowImageMaskByDensity(scale.direction, scale.coherence, radius, clear, whole, &scale.ridgeMeasure);
+  KInt32 ridgePercent;
+  return KRowImageMaskByDensity(scale.direction, scale.coherence, radius, clear, whole, &ridgePercent);
 }
 
 // Makes the image binary twice, by its greys and by its ridges. Where the two differ there is no finger.
@@ -70,6 +71,16 @@ KResult Binarize(KFScale& scale) {
   return 0;
 }
 
+KInt32 MeasureClarity(const KFScale& scale) {
+  KInt64 sum = 0, count = 0;
+  for (KSizeType i = 0; i < scale.direction.Size(); i++) {
+    if (scale.direction.begin()[i] & kfBackground) continue;
+    sum += scale.coherence.begin()[i];
+    count++;
+  }
+  return KInt32(sum * 100 / (255 * std::max<KInt64>(1, count)));
+}
+
 }  // namespace
 
 KResult KFMakeScaleSkeleton(const KFScale& scale, bool showsValleys, KFSkeleton* pSkeleton) {
@@ -90,6 +101,7 @@ KResult KFProcessScale(KInt32 longLineLength, KFScale* pScale) {
   K_TRY(KRowImageEnhance(pScale->image, pScale->direction, KFSmoothing::Checker, pScale->area));
   K_TRY(KRowImageSmoothAlongRidges(pScale->image, pScale->direction, KFSmoothing::All, pScale->area));
   K_TRY(Binarize(*pScale));
+  pScale->clarity = MeasureClarity(*pScale);
 
   KFSkeleton skeleton;
   KFWorkImage lines;

@@ -8,15 +8,15 @@
 
 struct KFScale {
   KInt32 resolution = 500, vertResolution = 500;
-  KFWorkImage source;       // grey, with the contrast that the scanner gave it
-  KFWorkImage image;        // the same, or stretched; only its ridges are left afterwards
-  KFWorkImage direction;    // of the ridges; background is marked
-  KFWorkImage coherence;    // how clear the direction is
-  KFWorkImage density;      // of the ridges' edges
-  KFWorkImage binary;       // black ridges
-  KRowImageArea area;       // around the finger
-  KInt32 ridgeMeasure = 0;  // percentage of the image that shows ridges
-  KInt32 score = 0;         // length of the ridges that reach the limit
+  KFWorkImage source;     // grey, with the contrast that the scanner gave it
+  KFWorkImage image;      // the same, or stretched; only its ridges are left afterwards
+  KFWorkImage direction;  // of the ridges; background is marked
+  KFWorkImage coherence;  // how clear the direction is
+  KFWorkImage density;    // of the ridges' edges
+  KFWorkImage binary;     // black ridges
+  KRowImageArea area;     // around the finger
+  KInt32 clarity = 0;     // of the ridges' direction, in percent; 0: there are none
+  KInt32 score = 0;       // length of the ridges that reach the limit
 };
 
 // Fills all but the resolution, the source and the image, which the caller gives. Sides have at least 32

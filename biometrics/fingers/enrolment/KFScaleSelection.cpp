@@ -18,6 +18,14 @@ KResult Resample(HKImage hImage, KInt32 width, KInt32 height, KFWorkImage* pResu
                           height, KInterpolationMode::Bilinear);
 }
 
+// Of all that can be measured here, this tells best how well a print will match others of its finger.
+KUInt8 EstimateQuality(const KFScale (&scales)[kfScaleCount]) {
+  constexpr KInt32 best = 80;  // that prints have
+  KInt32 sum = 0;
+  for (const KFScale& scale : scales) sum += scale.clarity;
+  return KUInt8(std::min(100, sum * 100 / (kfScaleCount * best)));
+}
+
 }  // namespace
 
 KFScaleResolution KFScaleResolutionOf(const KFExtractionParams& params, KInt32 index) {
@@ -58,12 +66,7 @@ KResult KFPrepareScale(HKImage hImage, HKImage hSourceImage, KFScaleResolution r
 KFScaleChoice KFSelectScale(const KFScale (&scales)[kfScaleCount], const KFExtractionParams& params) {
   constexpr KInt32 clearLead = 750;
   KFScaleChoice choice;
-  const KInt64 area = std::max<KInt64>(1, KInt64(scales[1].image.Size()));
-  KInt64 highest = 0, sum = 0;
-  for (const KFScale& scale : scales) highest = std::max<KInt64>(highest, scale.ridgeMeasure);
-  if (highest > 0)
-    for (const KFScale& scale : scales) sum += scale.score * KInt64(1000) / area * 100 / highest;
-  choice.qualityEstimate = KUInt8(std::min<KInt64>(sum / kfScaleCount, 100));
+  choice.qualityEstimate = EstimateQuality(scales);
   const KInt32 coarse = scales[0].score, middle = scales[1].score, fine = scales[2].score;
   if (params.mocMinexCompliant)
     choice.processingResolution = 500;

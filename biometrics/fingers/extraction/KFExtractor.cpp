@@ -307,6 +307,7 @@ KResult KfeExtract(HKFExtractor hExtractor, HKImage hImage, KFPosition position,
   K_NOT_NULL(pStatus);
   K_NOT_NULL(phRecord);
   *phRecord = nullptr;
+  if (KFPositionIsPalm(position)) return KErrorReportW(keArgument, u"position is one of a palm", u"position");
   const KFExtractor& extractor = *hExtractor;
   Resolution resolution;
   K_TRY(CheckImage(hImage, &resolution));

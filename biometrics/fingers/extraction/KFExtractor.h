@@ -46,7 +46,8 @@ enum : KInt32 {  // numbered parameters that callers set; the table in the sourc
 
 KResult KfeCreate(HKFExtractor* phExtractor);
 KResult KfeResetParameters(HKFExtractor hExtractor);
-// Values as they are, unchecked; unknown ids succeed without effect.
+// Values as they are, unchecked; unknown ids succeed without effect. KfeGetParameter writes as many bytes as
+// the parameter has: 1 for a KUInt8, 4 for all others.
 KResult KfeGetParameter(HKFExtractor hExtractor, KInt32 parameterId, void* pValue);
 KResult KfeSetParameter(HKFExtractor hExtractor, KInt32 parameterId, const void* pValue);
 KResult KFExtractorGetMode(HKFExtractor hExtractor, KUInt32* pValue);

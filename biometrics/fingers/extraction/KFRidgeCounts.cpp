@@ -9,6 +9,7 @@
 namespace {
 
 constexpr KInt32 maxCount = 254;
+constexpr KUInt8 unknown = 255;
 
 // The ridge that a step of the way touches, if any: in its own pixel, or in one beside it.
 bool FindRidge(const KFSkeleton& skeleton, KFPixel at, KFPixel* pRidge) {
@@ -60,17 +61,18 @@ KInt32 CountRidgesBetween(KFSkeleton& skeleton, const KFMinutia& a, const KFMinu
 KResult KFComputeRidgeCounts(KFSkeleton& skeleton, HKFSubRecord hSubRecord, const KFSkeletonRules& rules) {
   K_TRY(KFSubRecordSetRidgeCountsType(hSubRecord, hSubRecord->record->ridgeCountsType));
   const KListOf<KFMinutia>& minutiae = hSubRecord->minutiae;
+  const KFBox whole = skeleton.Inside(0);
+  const auto isInside = [&](const KFMinutia& m) { return whole.Holds({m.x, m.y}); };
   skeleton.Remember();
   for (KInt32 i = 0; i < minutiae.count; i++) {
     KFNeighbors& entry = hSubRecord->neighbors[i];
     for (KInt32 k = 0; k < entry.count; k++) {
       KFMinutiaNeighbor& slot = entry.slots[k];
       const KInt32 neighbor = KFNeighborIndex(slot.index);
-      slot.ridgeCount =
-          neighbor < 0
-              ? 255
-              : KUInt8(std::min(maxCount, CountRidgesBetween(skeleton, minutiae[i], minutiae[neighbor],
-                                                             rules.countMargin)));
+      slot.ridgeCount = unknown;
+      if (neighbor < 0 || !isInside(minutiae[i]) || !isInside(minutiae[neighbor])) continue;
+      slot.ridgeCount = KUInt8(std::min(
+          maxCount, CountRidgesBetween(skeleton, minutiae[i], minutiae[neighbor], rules.countMargin)));
     }
   }
   return 0;

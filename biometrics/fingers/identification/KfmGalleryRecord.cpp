@@ -12,7 +12,7 @@ KfmNeighborLevel LevelOf(KInt32 compression, const KfmTurboHeader& header, KInt3
 
 KResult Allocate(KSizeType size, KfmGalleryRecord* pRecord) {
   void* pData = nullptr;
-  K_TRY(KMemoryAlloc(size, &pData));
+  K_TRY(KMemoryAlloc(std::max<KSizeType>(size, 1), &pData));  // even a record without minutiae has data
   pRecord->data.reset(static_cast<KUInt8*>(pData));
   pRecord->dataSize = KInt32(size);
   return 0;

@@ -68,7 +68,7 @@ KResult KfmGalleryStoreAdd(KfmGalleryStore* pStore, KfmGalleryRecord* pRecord, K
   K_NOT_NULL(pStore);
   K_NOT_NULL(pRecord);
   K_IN_RANGE(recordsInTemplate, 1, kftMaxRecordCount);
-  K_VALID(pRecord->header.position < KfmTurboHeader::positionCount, pRecord);
+  K_VALID(pRecord->header.position < KfmTurboHeader::positionCount && pRecord->data, pRecord);
   return Append(*pStore, *pRecord, recordId);
 }
 

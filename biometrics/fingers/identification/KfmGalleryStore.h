@@ -49,8 +49,8 @@ struct KfmGalleryStore {
   KfmGalleryStore& operator=(const KfmGalleryStore&) = delete;
 };
 
-// Ids that are there already are refused. The store takes the record's data. `recordsInTemplate`, 1 to 255,
-// is how many its template has.
+// Ids that are there already are refused. The store takes the record's data: to add it again, add a copy.
+// `recordsInTemplate`, 1 to 255, is how many its template has.
 KResult KfmGalleryStoreAdd(KfmGalleryStore* pStore, KfmGalleryRecord* pRecord, KInt32 recordsInTemplate,
                            KInt32 recordId);
 KResult KfmGalleryStoreRemove(KfmGalleryStore* pStore, KInt32 recordId, KInt32* pMinutiaCount = nullptr);

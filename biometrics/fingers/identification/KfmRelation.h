@@ -6,6 +6,8 @@
 
 #include "biometrics/model/KFVector.h"
 
+inline constexpr KInt32 kfmNeighborDistanceLimit = 240;
+
 struct KfmPoint {  // what of a minutia its relations depend on
   KUInt16 x, y;
   KUInt8 type, angle;
@@ -17,7 +19,7 @@ struct KfmRelation {
   KUInt8 opposite = 0;   // in which the second one sees the first one
   bool isKnown = false;  // not when they are too far apart
 
-  bool AreNeighbors() const { return isKnown && distance > 0 && distance < 240; }
+  bool AreNeighbors() const { return isKnown && distance > 0 && distance < kfmNeighborDistanceLimit; }
 };
 
 inline KfmRelation KfmRelateNear(const KfmPoint& first,

@@ -193,10 +193,12 @@ void Links::Relate(Links& links, KInt32 firstSlot) {
                  isPrimaryToo = firstSlot == 0 ? links.symmetricLinks[i] >> sector & 1 : 0;
     links.forOwner[i] = KUInt32(vector.distance | direction << 8 | opposite << 16);
     links.forNeighbor[i] = KUInt32(vector.distance | opposite << 8 | direction << 16);
-    links.ownerSlots[i] = links.owners[i] * kfmNeighborCount + firstSlot + sector;
+    const bool areNeighbors = (vector.distance > 0) & (vector.distance < kfmNeighborDistanceLimit);
+    const KInt32 ownerSlot = links.owners[i] * kfmNeighborCount + firstSlot + sector;
+    links.ownerSlots[i] = areNeighbors ? ownerSlot : spare;  // records may name others
     const KInt32 neighborSlot = links.neighbors[i] * kfmNeighborCount +
                                 (kfmSectorCount - kfmSectorCount * isPrimaryToo) + (opposite >> 5);
-    links.neighborSlots[i] = areMutual[i] ? neighborSlot : spare;
+    links.neighborSlots[i] = areNeighbors & (areMutual[i] != 0) ? neighborSlot : spare;
   }
 }
 

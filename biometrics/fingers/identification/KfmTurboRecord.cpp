@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "biometrics/fingers/identification/KfmRelation.h"
 #include "biometrics/model/KFRecordEditing.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "biometrics/model/KFVector.h"
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr KUInt16 fingerFeatures = 257;  // the version of such a block
-constexpr KInt32 neighborDistanceLimit = 240;
 
 void LoadPositions(const KFRecord& record, KfmTurboHeader& header) {
   struct Group {
@@ -115,7 +115,7 @@ struct Surroundings {  // of one minutia: a column for each field
       const KInt32 dx = s.x[i] - ownX, dy = s.y[i] - ownY;
       const KFWideVector vector = KFCalculateVector(dx, dy);
       const KInt32 distance = vector.distance;
-      const bool isNeighbor = (distance > 0) & (distance < neighborDistanceLimit);
+      const bool isNeighbor = (distance > 0) & (distance < kfmNeighborDistanceLimit);
       s.ranks[i] = isNeighbor ? KUInt32(distance << 22 | s.y[i] << 11 | s.x[i]) : ~KUInt32(0);
       s.sectors[i] = (KFDirectionOfWide(dx, dy, vector.direction) - angle) >> 5 & 7;
     }

@@ -1,4 +1,9 @@
 // Compares fingerprint records: one is prepared, any number of others is held against it.
+//
+// What a score of 48 means, as measured with 320 real prints: of two records that KFExtractor made, 1 pair of
+// strangers in 3,800 reaches it, and 5.9 % of the pairs of one finger don't. With the engine's records
+// (KFExtractionTask) it is 1 in 1,600, and 7.2 %. Searches have another matcher, whose scores don't compare
+// with these: see KfmRecordMatching.h.
 
 #pragma once
 
@@ -63,7 +68,8 @@ K_DECLARE_TYPE(KFMatcher);
 
 KResult KfmCreate(HKFMatcher* phMatcher);
 KResult KfmResetParameters(HKFMatcher hMatcher);
-// Unknown ids succeed without effect. Nothing changes while a probe is prepared.
+// Unknown ids succeed without effect. Nothing changes while a probe is prepared. KfmGetParameter always
+// writes 4 bytes.
 KResult KfmGetParameter(HKFMatcher hMatcher, KInt32 id, void* pValue);
 KResult KfmSetParameter(HKFMatcher hMatcher, KInt32 id, const void* pValue);
 KResult KfmGetMatchingSpeed(HKFMatcher hMatcher, KfmSpeed* pValue);

@@ -46,7 +46,7 @@ KResult MapActivity(HKImage hImage, KFWorkImage* pMap) {
 }
 
 void StretchContrast(KFWorkImage& map, KInt32 highCutPercent) {
-  constexpr KInt32 lowCutPercent = 10, leastRange = 16;
+  constexpr KInt32 lowCutPercent = 10, leastRange = 8;  // faint prints of dry fingers have no more
   const Histogram counts = HistogramOf(map);
   const KInt64 size = KInt64(map.Size());
   KInt64 count = 0;
@@ -54,7 +54,9 @@ void StretchContrast(KFWorkImage& map, KInt32 highCutPercent) {
   for (KInt32 level = 0; level < 256; level++) {
     count += counts[KSizeType(level)];
     if (low < 0 && count * 100 >= size * lowCutPercent) low = level;
-    if (count * 100 <= size * (100 - KInt64(highCutPercent))) high = level;
+    const bool isWithin = highCutPercent == 0 ? counts[KSizeType(level)] > 0
+                                              : count * 100 <= size * (100 - KInt64(highCutPercent));
+    if (isWithin) high = level;
   }
   const KInt32 range = high - low;
   const auto stretch = [=](KUInt8 value) {

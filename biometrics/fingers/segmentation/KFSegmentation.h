@@ -15,20 +15,20 @@
 
 #include "biometrics/fingers/segmentation/KFSegmentChecks.h"
 
-struct KFSegmentationParams {  // the fields have the names of the engine's settings
-  bool removeBackground = false;
-  bool setUnknownPositionsForTooManyFingers = true;
-  bool detectSlapPosition = true;  // tells the hands, and thumbs
-  bool checkSegmentedObjects = false;
-  bool detectTips = true;  // tells tips from whole fingers
-  bool checkTips = false;
-  bool checkSegmentQuality = false;
-  KUInt8 slapQualityThreshold = 62;
-  bool useHandGeometryHeuristics = true;  // keeps the positions of a hand with something beside it
-  KUInt8 unnaturalHandGeometryQualityThreshold = 0;
-  bool computeUnnaturalHandGeometryQuality = false;
-  KSingle segmenterScoreTreshold = 0.55f;  // of the probability of a finger
-  KSingle segmenterNmsTreshold = 0.45f;    // of what two fingers may share
+struct KFSegmentationParams {                        // the fields have the names of the engine's settings
+  bool removeBackground = false;                     // without effect
+  bool setUnknownPositionsForTooManyFingers = true;  // without effect
+  bool detectSlapPosition = true;                    // tells the hands, and thumbs
+  bool checkSegmentedObjects = false;                // without effect: see the checkStatus of each segment
+  bool detectTips = true;                            // tells tips from whole fingers
+  bool checkTips = false;                            // without effect: see the flags
+  bool checkSegmentQuality = false;                  // without effect
+  KUInt8 slapQualityThreshold = 62;                  // without effect: see KSlapComputeQuality
+  bool useHandGeometryHeuristics = true;             // keeps the positions of a hand with something beside it
+  KUInt8 unnaturalHandGeometryQualityThreshold = 0;  // without effect
+  bool computeUnnaturalHandGeometryQuality = false;  // without effect
+  KSingle segmenterScoreTreshold = 0.55f;            // of the probability of a finger
+  KSingle segmenterNmsTreshold = 0.45f;              // of what two fingers may share
 };
 
 // The image is an 8-bit grey one. pFlags may be NULL. All fingers missing: no segments.

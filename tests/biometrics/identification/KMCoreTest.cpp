@@ -119,9 +119,9 @@ TEST(KMCoreTest, TellsWhatCannotBeDone) {
       "(hMatchingDetails)",
       next(old));
   K_OK(KMCoreIdentifyEnd(&core));
-  const Bytes voices = Join("KST", {});  // which nobody compares yet
-  EXPECT_EQ(KMCoreIdentifyStart(&core, params, voices.data(), voices.size(), nullptr, nullptr).code,
-            keNotSupported);
+  const KMCreateProbeProc create = std::exchange(core.createProbe[KTemplate::Fingers], nullptr);
+  EXPECT_EQ(start(nullptr).code, keNotSupported);
+  core.createProbe[KTemplate::Fingers] = create;
   K_OK(start(nullptr));  // a failed start leaves it idle
 }
 

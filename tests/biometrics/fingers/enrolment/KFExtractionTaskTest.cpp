@@ -179,6 +179,14 @@ TEST(KFExtractionTaskTest, BringsTemplatesUpToDate) {
   record->requiresUpdate = true;
   record->width++;
   EXPECT_EQ(Extract(finger, sparse), "-10 Image size and template do not match");
+
+  const KRef<KFinger> tiny = NewFinger(KFTestNewImage(20, 200, 500));
+  KRef<KFRecord> old;
+  K_OK(KFRecordCreateEx(false, 20, 200, 500, 500, 0, old.Out()));
+  old->requiresUpdate = true;
+  ASSERT_EQ(Extract(tiny, sparse), "");  // without a template
+  AttributesOf(tiny)->record = old;
+  EXPECT_EQ(Extract(tiny, sparse), "-10 The image is too small to update its template");
 }
 
 TEST(KFExtractionTaskTest, MakesTemplatesForCards) {

@@ -1,9 +1,12 @@
 #include "biometrics/fingers/enrolment/KFScaleSelection.h"
 
+#include <random>
+
 #include "biometrics/fingers/enrolment/KFNeuralExtractor.h"
 #include "biometrics/fingers/enrolment/KFRecordCompletion.h"
 #include "biometrics/model/KFRecordEditing.h"
 #include "examples/verify/KPrintImage.h"
+#include "media/image/KImageCopy.h"
 #include "media/image/KImageResample.h"
 #include "tests/biometrics/fingers/enrolment/KFTestModels.h"
 
@@ -20,14 +23,33 @@ TEST(KFScaleSelectionTest, ChoosesTheResolutionThatShowsMostRidges) {
     for (KInt32 i = 0; i < kfScaleCount; i++) {
       K_OK(KFWorkImageCreate(100, 100, &scales[i].image));
       scales[i].score = c.scores[i];
-      scales[i].ridgeMeasure = 50 - i;
     }
     const KFScaleChoice choice = KFSelectScale(scales, {});
     EXPECT_EQ(choice.processingResolution, c.resolution);
-    const KInt32 sum = c.scores[0] / 10 * 2 + c.scores[1] / 10 * 2 + c.scores[2] / 10 * 2;
-    EXPECT_EQ(choice.qualityEstimate, std::min(100, sum / 3));
     EXPECT_EQ(KFSelectScale(scales, {.mocMinexCompliant = true}).processingResolution, 500);
   }
+}
+
+TEST(KFScaleSelectionTest, ThePrintThatDrownsInNoiseIsOfLowQuality) {
+  KRef<KImage> print;
+  K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
+  std::minstd_rand random;
+  KInt32 last = 200;
+  for (const KInt32 noise : {0, 100, 250}) {
+    KRef<KImage> image;
+    KFScale scales[kfScaleCount];
+    K_OK(KImageCrop(print, 0, 0, print->width, print->height, image.Out()));
+    for (KUInt32 y = 0; y < image->height; y++)
+      for (KUInt32 x = 0; x < image->width; x++)
+        image->Row(y)[x] =
+            KUInt8(std::clamp(image->Row(y)[x] + KInt32(random() % (2 * noise + 1)) - noise, 0, 255));
+    for (KInt32 i = 0; i < kfScaleCount; i++)
+      K_OK(KFPrepareScale(image, image, KFScaleResolutionOf({}, i), {}, &scales[i]));
+    const KInt32 quality = KFSelectScale(scales, {}).qualityEstimate;
+    EXPECT_LT(quality, last - 15) << noise;
+    last = quality;
+  }
+  EXPECT_LT(last, 40);
 }
 
 TEST(KFScaleSelectionTest, FineRidgesAskForMorePixels) {

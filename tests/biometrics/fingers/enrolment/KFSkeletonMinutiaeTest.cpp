@@ -63,7 +63,7 @@ TEST(KFSkeletonMinutiaeTest, AgreeWithTheClassicExtraction) {
     KRef<KImage> image;
     K_OK(KPrintImageDraw(KDrawFinger(seed), 1, image.Out()));
     const KFScale scale = ScaleOf(image);
-    EXPECT_GT(scale.ridgeMeasure, 30);
+    EXPECT_GT(scale.clarity, 30);
     EXPECT_GT(scale.score, 4000);
     const KRef<KFRecord> record = NewRecord();
     K_OK(KFExtractScaleMinutiae(scale, record->subRecords[0], record->subRecords[1]));
@@ -86,7 +86,7 @@ TEST(KFSkeletonMinutiaeTest, BlankImagesHaveNone) {
     scale.source = KFTestImageOf(40, 33, grey);
     scale.image = KFTestImageOf(40, 33, grey);
     K_OK(KFProcessScale(50, &scale));
-    EXPECT_EQ(scale.ridgeMeasure, 0);
+    EXPECT_EQ(scale.clarity, 0);
     EXPECT_EQ(scale.score, 0);
     const KRef<KFRecord> record = NewRecord();
     K_OK(KFExtractScaleMinutiae(scale, record->subRecords[0], record->subRecords[1]));

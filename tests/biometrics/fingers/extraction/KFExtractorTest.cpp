@@ -92,6 +92,9 @@ TEST(KFExtractorTest, ReturnsWhatItMadeOfTheImage) {
 
 TEST(KFExtractorTest, RefusesWhatIsNoPrint) {
   Extraction e;
+  K_FAILS("-10 position is one of a palm (position)",
+          KfeExtract(e.extractor, e.image, KFPosition::LeftFullPalm, KFImpressionType::LiveScanPalm,
+                     &e.status, e.record.Out()));
   K_OK(KImageSetHorzResolution(e.image, 40));
   K_FAILS("-10 hImage resolution is out of range (hImage)", e.Run());
   K_OK(KImageCreate(kpfRgb8U, 100, 100, 0, 0, e.image.Out()));

@@ -122,6 +122,11 @@ TEST(KFSkeletonTest, CountsTheRidgesBetweenMinutiae) {
   EXPECT_EQ(countBetween(0, 1), 1);  // on ridges side by side
   EXPECT_EQ(countBetween(1, 2), 4);  // with three between
   EXPECT_EQ(countBetween(2, 1), 4);
+  hSubRecord->minutiae[2].y = size + 300;  // where the skeleton has ended
+  K_OK(KFComputeRidgeCounts(skeleton, hSubRecord, kfFullSkeletonRules));
+  EXPECT_EQ(countBetween(0, 1), 1);
+  EXPECT_EQ(countBetween(1, 2), 255);
+  EXPECT_EQ(countBetween(2, 1), 255);
   EXPECT_TRUE(IsLike(skeleton, image));  // as it was
 }
 

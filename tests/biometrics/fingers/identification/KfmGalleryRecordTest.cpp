@@ -60,6 +60,21 @@ TEST(KfmGalleryRecordTest, ExpandsToWhatEachLevelPromises) {
   }
 }
 
+TEST(KfmGalleryRecordTest, NeighboursFarAwayAreNone) {  // which records may name
+  const KRef<KFRecord> source = KfmTestRecord(1, 30);
+  KfmTurboRecord record = Convert(source, {.keepsNeighbors = true});
+  KfmTurboMinutia& first = record.minutiae[0];
+  first.x = first.y = 2047;
+  const auto expected = std::make_unique<KfmGallerySubRecord>(),
+             found = std::make_unique<KfmGallerySubRecord>();
+  expected->Load(record.Minutiae(0), 255);
+  KfmGalleryRecord packed;
+  K_OK(KfmGalleryRecordCreate({}, record, &packed));
+  packed.Expand(0, found.get());
+  for (const auto* subRecord : {expected.get(), found.get()})
+    for (const KfmNeighbor& neighbor : subRecord->neighbors[0]) EXPECT_EQ(neighbor.distance, 0);
+}
+
 TEST(KfmTurboRecordTest, NeighboursAreTheNearestOfTheirSector) {
   KRef<KFRecord> record = NewRecord();
   const auto add = [&](KInt32 x, KInt32 y, KInt32 angle) {

@@ -51,6 +51,11 @@ TEST(KfmGalleryStoreTest, KeepsRecordsUnderTheirIds) {
   EXPECT_EQ(statistics.recordCount, count);
   EXPECT_EQ(statistics.blockCount, 2);
   K_FAILS("-10 recordId is invalid (recordId)", AddSmall(store, 7));
+  KfmGalleryRecord empty = Prepare(KfmTestRecord(1, 0));
+  K_OK(KfmGalleryStoreAdd(&other, &empty, 1, 1));
+  K_FAILS("-10 pRecord is invalid (pRecord)",
+          KfmGalleryStoreAdd(&other, &empty, 1, 2));  // the store has its data
+  K_OK(KfmGalleryStoreRemove(&other, 1));
 
   KInt32 minutiaCount;
   K_OK(KfmGalleryStoreRemove(&store, 7, &minutiaCount));  // the last record fills the gap

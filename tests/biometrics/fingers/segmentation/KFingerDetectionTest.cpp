@@ -12,7 +12,7 @@ constexpr KInt32 none = 0, ok = 1, missing = 21, notFound = 22;
 constexpr KInt32 width = 1600, height = 1000;
 
 // Ridges in ovals beside each other, on grey paper. The hand may be turned.
-KRef<KImage> FrameOf(const std::vector<KInt32>& places, double turn = 0) {
+KRef<KImage> FrameOf(const std::vector<KInt32>& places, double turn = 0, double contrast = 90) {
   KRef<KImage> image;
   EXPECT_EQ(KImageCreate(kpfGrayscale8U, width, height, 0, 0, image.Out()), 0);
   for (KInt32 y = 0; y < height; y++)
@@ -22,7 +22,7 @@ KRef<KImage> FrameOf(const std::vector<KInt32>& places, double turn = 0) {
       KUInt8 value = KUInt8(200 + (x * 7 + y * 3) % 5);
       for (const KInt32 place : places)
         if (std::hypot((across - (place * 350 - 525)) / 140, along / 260) < 1)
-          value = KUInt8(120 + 90 * std::sin(2 * M_PI * (along + across / 3) / 9));
+          value = KUInt8(120 + contrast * std::sin(2 * M_PI * (along + across / 3) / 9));
       image->Row(KUInt32(y))[x] = value;
     }
   return image;
@@ -65,6 +65,16 @@ TEST(KFingerDetectionTest, FollowsAHandOnThePlaten) {
   EXPECT_EQ(capture.Statuses(), (List{notFound, notFound, notFound, ok}));
   EXPECT_EQ(capture.Next(empty), Status::TooFewObjects);
   EXPECT_EQ(capture.Statuses(), List(4, notFound));
+}
+
+TEST(KFingerDetectionTest, TellsFaintFingersFromANoisyPlaten) {
+  for (const KInt32 cut : {0, 3}) {
+    Capture capture;
+    capture.params.highCutPercent = cut;
+    K_OK(capture.Start(KFPosition::RightIndex));
+    EXPECT_EQ(capture.Next(FrameOf({})), Status::ObjectNotFound) << cut;
+    EXPECT_EQ(capture.Next(FrameOf({1}, 0, 50)), Status::Ok) << cut;
+  }
 }
 
 TEST(KFingerDetectionTest, KnowsWhichFingersAreMissing) {
