@@ -217,7 +217,7 @@ Error CreateBeside(const std::string& target, const struct stat* pOld, File* pFi
 Error TakeOwnerAndMode(const File& file, const struct stat& old) {
   const bool isDone = fchown(file.descriptor, old.st_uid, old.st_gid) == 0 &&
                       fchmod(file.descriptor, old.st_mode & ALLPERMS) == 0;
-  return isDone ? 0 : LastError();
+  return isDone ? 0 : AccessDenied;  // some file systems don't even know what was asked
 }
 
 Error Replace(const std::string& target, const struct stat* pOld, const void* pData, std::size_t size) {

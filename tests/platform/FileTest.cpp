@@ -2,12 +2,18 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
+#include <cstddef>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -188,6 +194,21 @@ TEST_F(SaveFileTest, SomeFilesAreWrittenInPlace) {
   EXPECT_EQ(read(reader, text, sizeof text), 5);
   close(reader);
   EXPECT_STREQ(text, "piped");
+}
+
+TEST_F(SaveFileTest, AFileSystemMayKnowNoOwners) {
+  const auto knowNone = [] {
+    sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchown, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSYS),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program = {std::size(rules), rules};
+    prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+    prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
+  };
+  EXPECT_EQ(SaveElsewhere("new", knowNone), 0);
+  EXPECT_EQ(Content(path), "new");
+  EXPECT_EQ(CountFiles(), 1);
 }
 
 }  // namespace
