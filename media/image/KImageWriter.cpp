@@ -81,6 +81,12 @@ static KResult SetUpright(KRef<KImage>& image, KRef<KImageInfo>& info, HKImageFo
   return 0;
 }
 
+static KResult SaveFile(const KImageWriter& writer) {
+  KRef<KBuffer> content;
+  K_TRY(KMemoryStreamGetBuffer(writer.memory, content.Out()));
+  return KFileSave(writer.fileName, content->ptr, content->size);
+}
+
 KResult KImageWriterWrite(HKImageWriter hWriter, HKImage hImage, HKImageInfo hInfo, KUInt32 flags) {
   K_NOT_NULL(hWriter);
   K_NOT_NULL(hImage);
@@ -101,7 +107,8 @@ KResult KImageWriterWrite(HKImageWriter hWriter, HKImage hImage, HKImageInfo hIn
   }
 
   K_TRY(hWriter->PrepareFrame(image, info, flags));
-  if (hWriter->hasWritten) {
+  const bool hadWritten = hWriter->hasWritten;
+  if (hadWritten) {
     KBoolean isPossible = false;
     K_TRY(hWriter->CanWriteMoreFrames(&isPossible));
     if (!isPossible)
@@ -116,9 +123,9 @@ KResult KImageWriterWrite(HKImageWriter hWriter, HKImage hImage, HKImageInfo hIn
   }
   K_TRY(hWriter->WriteFrame(image, info, flags));
   if (!hWriter->fileName) return 0;
-  KRef<KBuffer> content;
-  K_TRY(KMemoryStreamGetBuffer(hWriter->memory, content.Out()));
-  return KFileSave(hWriter->fileName, content->ptr, content->size);
+  const KResult result = SaveFile(*hWriter);
+  if (result < 0) hWriter->hasWritten = hadWritten;  // the caller may try again
+  return result;
 }
 
 static KResult ChooseFormat(HKImage hImage, HKImageFormat hImageFormat, HKImageInfo hInfo,

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "core/object/KProperty.h"
+#include "core/services/streams/KFileStream.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "media/formats/png/PngInfo.h"
 #include "media/image/KImageRotateFlip.h"
@@ -74,6 +75,22 @@ TEST(KImageFormatTest, AFailedSaveTellsAndLeavesTheOldPicture) {
   K_OK(KImageFormatCreateReaderFromFile(nullptr, path, 0, reader.Out()));
   K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
   EXPECT_EQ(PixelsOf(read), PixelsOf(old));
+  std::filesystem::remove(path);
+}
+
+TEST(KImageFormatTest, AWriterSavesOnceNobodyHoldsTheFile) {
+  const std::string path = std::filesystem::temp_directory_path() / ("k-held-" + std::to_string(getpid()));
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 40, 30);
+  KRef<KFileStream> holder;
+  KRef<KImageWriter> writer;
+  K_OK(KFileStreamCreate(path, KFileMode::Create, holder.Out()));
+  K_OK(KImageFormatCreateWriterToFile(Format(KImageFormatGetPng), path, 0, writer.Out()));
+  EXPECT_EQ(KImageWriterWrite(writer, image, nullptr, 0), keSecurity);
+  holder = KRef<KFileStream>();
+  K_OK(KImageWriterWrite(writer, image, nullptr, 0));
+  EXPECT_GT(std::filesystem::file_size(path), 0u);
+  K_FAILS("-6 Multiple frames are not supported by the image writer",
+          KImageWriterWrite(writer, image, nullptr, 0));
   std::filesystem::remove(path);
 }
 
