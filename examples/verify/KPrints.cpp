@@ -14,7 +14,9 @@
 namespace {
 
 struct Print : KNamedImage {
-  KRef<KBuffer> record;
+  KRef<KFRecord> features;
+  KRef<KBuffer> record;  // of them, as a file or database would keep it
+  double milliseconds = 0;
 };
 
 // Red boxes where ridges end, blue ones where they fork, and green ones at cores and deltas.
@@ -54,32 +56,20 @@ KResult Prepare(const KNamedImage& image, Print& print) {
 }
 
 // Makes the record by which the finger will be known.
-KResult Extract(const std::string& folder, int nameWidth, Print& print) {
+KResult Extract(Print& print) {
   KRef<KStopwatch> stopwatch;
   KRef<KFExtractor> extractor;
-  KRef<KFRecord> record;
   KInt32 status;
   K_TRY(KfeCreate(extractor.Out()));
   const KUInt32 keepImage = kfeReturnNone;
   K_TRY(KfeSetParameter(extractor, kfeReturnedImage, &keepImage));
   K_TRY(KStopwatchStartNew(stopwatch.Out()));
   K_TRY(KfeExtract(extractor, print.image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
-                   record.Out()));
-  const double time = KMillisecondsOf(stopwatch);
+                   print.features.Out()));
+  print.milliseconds = KMillisecondsOf(stopwatch);
   if (status != kfeStatusExtracted)
     return KErrorReportW(keFormat, u"The image is not clear enough to know the finger by");
-  K_TRY(KObjectSaveToMemoryN(record, 0, print.record.Out()));
-  K_TRY(SavePicture(print.image, record, folder + "/" + print.name + "-minutiae.png"));
-  std::printf("%-*s  %3d minutiae in %4.1f ms", nameWidth, print.name.c_str(),
-              record->subRecords[0]->minutiae.count, time);
-  return 0;
-}
-
-KResult Enrol(const std::string& folder, const Print& print) {
-  const std::string fileName = folder + "/" + print.name + ".kfr";
-  K_TRY(KFileSave(fileName, print.record->ptr, print.record->size));
-  std::printf("   enrolled: %s\n", fileName.c_str());
-  return 0;
+  return KObjectSaveToMemoryN(print.features, 0, print.record.Out());
 }
 
 KResult Verify(const Print& enrolled, const Print& print) {
@@ -101,11 +91,21 @@ int KVerifyPrints(const std::string& folder, const std::vector<KNamedImage>& pri
   Print first;
   for (const KNamedImage& image : prints) {
     Print print;
-    if (Prepare(image, print) < 0 || Extract(folder, KNameWidth(prints), print) < 0)
+    if (Prepare(image, print) < 0 || Extract(print) < 0)
       return KFail(image.name, "neither a face nor a clear fingerprint");
-    if ((first.record ? Verify(first, print) : Enrol(folder, print)) < 0)
+    const bool isFirst = !first.record;
+    const std::string path = folder + "/" + print.name;
+    if (SavePicture(print.image, print.features, path + "-minutiae.png") < 0 ||
+        (isFirst && KFileSave(path + ".kfr", print.record->ptr, print.record->size) < 0))
+      return KFail(folder, "cannot be written to");
+    std::printf("%-*s  %3d minutiae in %4.1f ms", KNameWidth(prints), print.name.c_str(),
+                print.features->subRecords[0]->minutiae.count, print.milliseconds);
+    if (isFirst) {
+      std::printf("   enrolled: %s.kfr\n", path.c_str());
+      first = print;
+    } else if (Verify(first, print) < 0) {
       return KFail(print.name, "cannot be compared");
-    if (!first.record) first = print;
+    }
   }
   std::printf("Pictures with the minutiae: %s/*-minutiae.png\n", folder.c_str());
   return 0;

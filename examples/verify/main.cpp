@@ -1,9 +1,8 @@
 // Shows what the libraries know about people:
 //
 //   verify FOLDER           draws two impressions of one finger and one of another, and verifies them
-//   verify FOLDER IMAGE...  fingerprints are verified against the first one, the people in photos told apart,
-//   and so
-//                           are the fingers of a hand
+//   verify FOLDER IMAGE...  verifies fingerprints against the first one, or tells the people in photos or the
+//                           fingers of a hand apart
 //
 // Pictures of what was found, and the record of the first finger, are written to the folder.
 

@@ -7,6 +7,7 @@
 #include "examples/verify/KHand.h"
 #include "examples/verify/KPeople.h"
 #include "examples/verify/KPrintImage.h"
+#include "examples/verify/KPrints.h"
 #include "media/image/KImageCopy.h"
 #include "tests/core/services/models/KTestDataFile.h"
 
@@ -66,4 +67,14 @@ TEST_F(VerificationTest, TellsTheFingersOfAHandApart) {
                                               KFPosition::RightRingFinger, KFPosition::RightLittleFinger};
   for (const KRef<KFSegment>& finger : hand.fingers) positions.push_back(finger->position);
   EXPECT_EQ(positions, expected);
+}
+
+TEST_F(VerificationTest, SaysThatTheFolderCannotBeWrittenTo) {
+  const KTestFolder folder;  // that nobody has made
+  KRef<KImage> print;
+  K_OK(KPrintImageDraw(KDrawFinger(1), 1, print.Out()));
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(KVerifyPrints(folder.path.string(), {{"print", print}}), 1);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            folder.path.string() + ": cannot be written to (Directory not found)\n");
 }
