@@ -194,9 +194,10 @@ Error WriteAll(File* pFile, const void* pData, std::size_t size) {
   return error || written == size ? error : DiskFull;
 }
 
-// Other names of a file, and a list of who may use it, would stay with the old one.
+// Other names of a file, and a list of who may use it, would stay with the old one. A file without a name has
+// just been replaced by somebody else: what is written in place there, nobody finds.
 bool IsReplaceable(const File& file, const struct stat& status) {
-  return S_ISREG(status.st_mode) && status.st_nlink == 1 &&
+  return S_ISREG(status.st_mode) && status.st_nlink <= 1 &&
          fgetxattr(file.descriptor, "system.posix_acl_access", nullptr, 0) < 0;
 }
 

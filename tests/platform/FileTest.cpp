@@ -17,6 +17,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 namespace platform {
 namespace {
@@ -194,6 +195,19 @@ TEST_F(SaveFileTest, SomeFilesAreWrittenInPlace) {
   EXPECT_EQ(read(reader, text, sizeof text), 5);
   close(reader);
   EXPECT_STREQ(text, "piped");
+}
+
+TEST_F(SaveFileTest, WhoEndsLastHasSavedTheFile) {
+  std::ofstream(folder / "first") << "first";
+  const int holder = open(path.c_str(), O_RDONLY);
+  signal(SIGIO, SIG_IGN);
+  if (fcntl(holder, F_SETLEASE, F_RDLCK) < 0) GTEST_SKIP() << "the file system has no leases";
+  std::thread last([this] { EXPECT_EQ(Save(path, "last"), 0); });
+  while (fcntl(holder, F_GETLEASE) == F_RDLCK) std::this_thread::yield();  // until it waits for the file
+  std::filesystem::rename(folder / "first", path);
+  close(holder);
+  last.join();
+  EXPECT_EQ(Content(path), "last");
 }
 
 TEST_F(SaveFileTest, AFileSystemMayKnowNoOwners) {
