@@ -1,6 +1,6 @@
 #include "core/services/lists/KList.h"
 
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "core/services/lists/KListOwner.h"
 
 namespace {
@@ -96,8 +96,11 @@ KResult CheckArray(const KList* pList, KSizeType elementSize, const KTypeArgumen
 K_TYPE_GETTER(KList, .kind = ktkStruct)
 
 KList::~KList() {
-  if (!items) return;
-  if (const KResult result = KListDispose(this); result < 0) KErrorSuppressed(result);
+  if (operations && operations->dispose && count > 0) {
+    const KErrorAside aside;
+    if (const KResult result = KListDispose(this); result < 0) KErrorSuppressed(result);
+  }
+  if (items) FreeItems(*this, items);
 }
 
 KResult KListInit(KList* pList, KSizeType elementSize, KTypeArgument elementType) {

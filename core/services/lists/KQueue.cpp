@@ -1,6 +1,6 @@
 #include "core/services/lists/KQueue.h"
 
-#include "core/object/KError.h"
+#include "core/object/KErrorAside.h"
 #include "core/services/lists/KListOwner.h"
 
 namespace {
@@ -35,6 +35,7 @@ KResult Grow(KQueue* pQueue) {
 K_TYPE_GETTER(KQueue, .kind = ktkStruct)
 
 KQueue::~KQueue() {
+  const KErrorAside aside;
   if (const KResult result = KQueueDispose(this); result < 0) KErrorSuppressed(result);
 }
 

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/services/lists/KQueue.h"
 #include "core/services/streams/KBinaryReader.h"
 #include "core/services/streams/KBinaryWriter.h"
 #include "tests/KTest.h"
@@ -159,15 +160,28 @@ TEST_F(KFileStreamTest, TheLastReleaseTellsWhatWasLost) {
 }
 
 TEST_F(KFileStreamTest, TheReasonOfAFailedWriteOutlivesTheStream) {
-  const auto write = [] {
+  const auto write = [](auto keep) {
     constexpr KInt32 bufferSize = 4096;
     const std::string bytes(2 * bufferSize + 1, 'x');
+    KListOf<KRef<KFileStream>> list;
+    KQueue queue;
     KRef<KFileStream> full;
+    K_TRY(KQueueInit(&queue, 0, KFileStreamTypeOf));
     K_TRY(KFileStreamCreateWithAccess("/dev/full", KFileMode::Open, KFileAccess::Write, full.Out()));
-    K_TRY(KStreamWrite(full, bytes.data(), 1));
-    return KStreamWrite(full, bytes.data(), bytes.size());  // and closing the stream fails again
+    const HKFileStream hFull = full;
+    K_TRY(keep(full, list, queue));
+    K_TRY(KStreamWrite(hFull, bytes.data(), 1));
+    return KStreamWrite(hFull, bytes.data(), bytes.size());  // and closing the stream fails again
   };
-  K_FAILS("-14 No space left on device", write());
+  K_FAILS("-14 No space left on device", write([](auto&, auto&, auto&) { return KResult(0); }));
+  K_FAILS("-14 No space left on device", write([](auto& full, auto& list, auto&) {
+            K_TRY(list.Add(full));
+            return full.Release();
+          }));
+  K_FAILS("-14 No space left on device", write([](auto& full, auto&, auto& queue) {
+            K_TRY(KQueueEnqueue(&queue, KFileStreamTypeOf, &full, sizeof full));
+            return full.Release();
+          }));
 }
 
 // Another process keeps records and is killed: nobody else could harm them, and what it flushed is there.
