@@ -7,6 +7,10 @@
 #include "core/base/KTypes.h"
 
 struct KRectification {
-  bool isWanted = false;  // negative ones become 0
-  KSingle greatest = std::numeric_limits<KSingle>::infinity();
+  static constexpr KSingle noLimit = std::numeric_limits<KSingle>::infinity();
+
+  bool isWanted = false;       // negative ones become 0
+  KSingle greatest = noLimit;  // with one, what is no number becomes 0 as well
+
+  bool HasLimit() const { return greatest < noLimit; }
 };

@@ -24,8 +24,12 @@ template <int width>
                                            typename Vector<width>::Type& value) {
   using V = typename Vector<width>::Type;
   if (!rectification.isWanted) return;
-  value = value < 0 ? V{} : value;
-  value = value > rectification.greatest ? V{} + rectification.greatest : value;
+  if (rectification.HasLimit()) {
+    value = value > 0 ? value : V{};  // also in place of NaN, which a rectifier keeps
+    value = value > rectification.greatest ? V{} + rectification.greatest : value;
+  } else {
+    value = value < 0 ? V{} : value;
+  }
 }
 
 template <int width, int rows, int vectors>

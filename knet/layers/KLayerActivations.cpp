@@ -100,7 +100,7 @@ struct KLayerClip final : Activation {
                           KLayerNumberText(maximum));
   }
   KRectification Rectification() const override {
-    return {.isWanted = minimum == 0 && maximum > 0, .greatest = maximum};
+    return {.isWanted = minimum == 0 && maximum > 0 && std::isfinite(maximum), .greatest = maximum};
   }
   KResult Forward(const KLayerRun& run) const override {
     return Apply(run, [this](KSingle x) {

@@ -201,3 +201,26 @@ TEST(KLayerTest, KeepsItsValuesInBounds) {
   K_OK(KNetRun(net, BlobOf({1, 4}, {NAN, 3, -3, 0.5f}), {1, 2}, outputs));
   EXPECT_TRUE(std::ranges::equal(KBlobValues(outputs[1]), std::vector<KSingle>{-1, 2, -1, 0.5f}));
 }
+
+// Whether it has a pass of its own or is part of the layer before it, a limit makes the least of what is no
+// number, and a rectifier leaves it.
+TEST(KLayerTest, BoundsTheResultsOfAConvolutionLikeAnyOthers) {
+  for (const bool isLimited : {true, false}) {
+    NetWriter writer({1, 1, 1, 4});
+    const KInt32 features = writer.Convolution(0, {.outputs = 1, .kernel = 1});
+    if (isLimited)
+      writer.Add(KLayerType::Clip, {features}, {Bits(0), Bits(6)}, {});
+    else
+      writer.ReLU(features);
+    const KRef<KNet> net = writer.Load();
+    const KRef<KBlob> input = BlobOf({1, 1, 1, 4}, {NAN, 100, -100, 0});
+    KRef<KBlob> alone[2], folded;
+    K_OK(KNetRun(net, input, {1, 2}, alone));  // the convolution's own results are wanted, too
+    K_OK(KNetGetActivations(net, input, -1, folded.Out()));
+    EXPECT_EQ(std::isnan(alone[1]->data[0]), !isLimited);
+    for (KInt32 i = 0; i < 4; i++)
+      EXPECT_TRUE(folded->data[i] == alone[1]->data[i] ||
+                  (std::isnan(folded->data[i]) && std::isnan(alone[1]->data[i])))
+          << i << ": " << folded->data[i];
+  }
+}
