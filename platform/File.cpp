@@ -194,11 +194,13 @@ Error WriteAll(File* pFile, const void* pData, std::size_t size) {
   return error || written == size ? error : DiskFull;
 }
 
+constexpr char userList[] = "system.posix_acl_access";
+bool HasUserList(const File& file) { return fgetxattr(file.descriptor, userList, nullptr, 0) >= 0; }
+
 // Other names of a file, and a list of who may use it, would stay with the old one. A file without a name has
 // just been replaced by somebody else: what is written in place there, nobody finds.
 bool IsReplaceable(const File& file, const struct stat& status) {
-  return S_ISREG(status.st_mode) && status.st_nlink <= 1 &&
-         fgetxattr(file.descriptor, "system.posix_acl_access", nullptr, 0) < 0;
+  return S_ISREG(status.st_mode) && status.st_nlink <= 1 && !HasUserList(file);
 }
 
 // Until a new file has its owner, only we may read it.
@@ -216,7 +218,8 @@ Error CreateBeside(const std::string& target, const struct stat* pOld, File* pFi
 }
 
 Error TakeOwnerAndMode(const File& file, const struct stat& old) {
-  const bool isDone = fchown(file.descriptor, old.st_uid, old.st_gid) == 0 &&
+  fremovexattr(file.descriptor, userList);  // which the folder gives to new files
+  const bool isDone = !HasUserList(file) && fchown(file.descriptor, old.st_uid, old.st_gid) == 0 &&
                       fchmod(file.descriptor, old.st_mode & ALLPERMS) == 0;
   return isDone ? 0 : AccessDenied;  // some file systems don't even know what was asked
 }

@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -195,6 +196,25 @@ TEST_F(SaveFileTest, SomeFilesAreWrittenInPlace) {
   EXPECT_EQ(read(reader, text, sizeof text), 5);
   close(reader);
   EXPECT_STREQ(text, "piped");
+}
+
+// Lists of who may use a file: this one lets another user read and write.
+TEST_F(SaveFileTest, NobodyElseMayUseTheFileAfterwards) {
+  constexpr std::uint32_t version = 2, nobody = ~0u, everything = 7 << 16;
+  constexpr std::uint32_t list[] = {version, 1 | everything,    nobody, 2 | everything,
+                                    12345,   4 | everything,    nobody, 0x10 | everything,
+                                    nobody,  0x20 | everything, nobody};
+  const auto hasList = [](const std::filesystem::path& where) {
+    return getxattr(where.c_str(), "system.posix_acl_access", nullptr, 0) > 0;
+  };
+  if (setxattr(folder.c_str(), "system.posix_acl_default", list, sizeof list, 0) < 0)
+    GTEST_SKIP() << "the file system has no such lists";
+  EXPECT_EQ(Save(path, "new"), 0);  // a file that is older than the folder's list
+  EXPECT_FALSE(hasList(path));
+  EXPECT_EQ(Save(folder / "young", "new"), 0);
+  EXPECT_TRUE(hasList(folder / "young"));
+  EXPECT_EQ(Save(folder / "young", "newer"), 0);
+  EXPECT_TRUE(hasList(folder / "young"));
 }
 
 TEST_F(SaveFileTest, WhoEndsLastHasSavedTheFile) {
