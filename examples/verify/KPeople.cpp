@@ -1,5 +1,6 @@
 #include "examples/verify/KPeople.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -157,6 +158,7 @@ int KTellWhoIsWho(const std::string& folder, const std::vector<KPhoto>& photos) 
     if (people.Tell(photo) < 0) return KFail(photo.name, "cannot be compared");
     if (photo.face && SavePicture(folder, photo) < 0) return KFail(folder, "cannot be written to");
   }
-  std::printf("Pictures with the faces: %s/*-face.png\n", folder.c_str());
+  if (std::ranges::any_of(photos, &KPhoto::face))
+    std::printf("Pictures with the faces: %s/*-face.png\n", folder.c_str());
   return 0;
 }
