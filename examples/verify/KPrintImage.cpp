@@ -1,6 +1,7 @@
 #include "examples/verify/KPrintImage.h"
 
 #include "core/object/KError.h"
+#include "core/services/system/KPath.h"
 #include "media/image/KImageFormat.h"
 #include "media/image/KImageReader.h"
 #include "media/image/KImages.h"
@@ -30,6 +31,9 @@ KResult RefuseFormat(const KText& fileName) {
 
 KResult KImageFileRead(const KText& fileName, HKImage* phImage) {
   KRef<KImageReader> reader;
+  KBoolean isFolder;
+  K_TRY(KDirectoryExists(fileName, &isFolder));
+  if (isFolder) return KErrorReportN(keFormat, "This is a folder: name the images in it", fileName);
   K_TRY(KImageFormatCreateReaderFromFile(nullptr, fileName, 0, reader.Out()));
   return reader ? KImageReaderRead(reader, 0, nullptr, phImage) : RefuseFormat(fileName);
 }

@@ -69,6 +69,14 @@ TEST_F(VerificationTest, TellsTheFingersOfAHandApart) {
   EXPECT_EQ(positions, expected);
 }
 
+TEST_F(VerificationTest, WantsImagesInPlaceOfTheirFolder) {
+  const KTestFolder folder;
+  std::filesystem::create_directory(folder.path);
+  const std::string path = folder.path.string();
+  KRef<KImage> image;
+  K_FAILS("-29 This is a folder: name the images in it (" + path + ")", KImageFileRead(path, image.Out()));
+}
+
 TEST_F(VerificationTest, SaysThatTheFolderCannotBeWrittenTo) {
   const KTestFolder folder;  // that nobody has made
   KRef<KImage> print;
