@@ -51,7 +51,7 @@ KResult OpenTrack(KMediaStreamReader& reader, KMediaStreamReader::Track& track) 
   K_TRY(SourceOf(reader).OpenStream(track.mediaType, &stream));
   if (!stream || stream->format->mediaType != track.mediaType) return reader.ReportMissing(track.mediaType);
   KInt32 index = 0;
-  if (track.chosen) {
+  if (track.chosen && !stream->formats.empty()) {  // else there is only one
     K_TRY(reader.FindFormat(stream->formats, track.chosen, &index));
     K_TRY(stream->Choose(index));
   }

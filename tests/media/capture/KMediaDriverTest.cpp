@@ -159,8 +159,9 @@ TEST_F(KMediaDriverTest, ReadsWhatOtherDriversGive) {
                        .captureAddress = "sine=sample_rate=16000,arealtime"});
   std::string texts;
   K_OK(OpenFirst(KMediaType::Video));
-  (void)Formats(KMediaType::Video, &texts);
+  const std::vector<KRef<KMediaFormat>> formats = Formats(KMediaType::Video, &texts);
   EXPECT_EQ(texts, "RGB24, 322x242, 0/0 fps, 1:1; ");
+  K_OK(KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, formats[0]));
   K_OK(KMediaReaderStart(reader));
   KRef<KImage> image;
   for (int i = 0; i < 5; i++) K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
