@@ -37,7 +37,7 @@ struct ANXmlTable;
 // All that the code for records of any type asks about theirs. A new type is a new row of anRecordTables.
 struct ANRecordTable {
   KInt32 number = 0;
-  KVersion version, until = an52;  // the first and the last one that have the type
+  KVersion version, until = anNever;  // the first and the last one that have the type
   const KWChar* name = u"";
   ANRecordDataType dataType = ANRecordDataType::Binary;
   KTypeOfProc recordTypeOf = nullptr;   // of the objects that are its records

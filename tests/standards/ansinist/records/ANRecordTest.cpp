@@ -64,6 +64,24 @@ TEST_F(ANRecordTest, LengthFollowsEveryChange) {
   K_FAILS("-7 ANRecord update count is zero", ANRecordEndUpdate(text));
 }
 
+TEST_F(ANRecordTest, BelongsToAVersionThatHasItsType) {
+  const struct {
+    KInt32 type;
+    KVersion version;
+    const char* error;
+  } cases[] = {
+      {14, an21, "-7 Can not create record because it is not available in specified ANSI/NIST version"},
+      {3, an50, "-6 The record is deprecated for this version"},
+      {14, {6, 0}, "-12 version is out of range (version)"},
+  };
+  for (const auto& [number, version, error] : cases) {
+    KRef<ANRecordType> type;
+    KRef<ANRecord> record;
+    K_OK(ANRecordTypeGetTypeByNumber(number, type.Out()));
+    K_FAILS(error, ANRecordCreate(type, version, 0, ANValidationLevel::Standard, false, 0, record.Out()));
+  }
+}
+
 TEST_F(ANRecordTest, FieldsStandInOrder) {
   KInt32 index;
   K_OK(ANRecordAddField(text, 5, "x", &index));
