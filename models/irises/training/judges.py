@@ -64,10 +64,10 @@ def main(files):
         outputs, biases = (net[2].weight[0] * SURE).tolist(), net[0].bias.tolist()
         text += f"""
 constexpr KEIrisJudgeWeights kEIrisJudge{name} = {{
-    {unit:.7g}f,
-    {{{", ".join(f"{b:.5g}f" for b in biases)}}},
-    {{{", ".join(f"{o:.5g}f" for o in outputs)}}},
-    {net[2].bias.item() * SURE:.5g}f,
+    {unit:#.7g}f,
+    {{{", ".join(f"{b:#.5g}f" for b in biases)}}},
+    {{{", ".join(f"{o:#.5g}f" for o in outputs)}}},
+    {net[2].bias.item() * SURE:#.5g}f,
     {{
 {fill(" ".join(f"{w}," for w in weights.flatten()), 110, initial_indent=INDENT, subsequent_indent=INDENT)}
     }}}};
