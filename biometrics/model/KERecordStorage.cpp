@@ -165,7 +165,8 @@ KResult KERecordLoad(HKERecord hRecord, const void* pBuffer, KSizeType bufferSiz
   record.cbeffProductType = KFBytesAt<KUInt16>(p + 13);
   KFByteReader in{p + p[6], p + size};
   K_TRY(ReadCode(in, p[15], flags, record));
-  for (KInt32 i = record.blockCount; i < p[15]; i++) K_TRY(ReadExtension(in, record));  // what follows is skipped
+  for (KInt32 i = record.blockCount; i < p[15]; i++)
+    K_TRY(ReadExtension(in, record));  // what follows is skipped
   if (flags & KER_MIRRORED) K_TRY(KEIrisCodeMirror(hRecord));
   if (pSize) *pSize = size;
   return 0;
