@@ -66,9 +66,7 @@ KResult MakeTemplate(HKFace hFace, const KLParams& params, HKLAttributes hAttrib
   K_TRY(KLExtractWithIcaoCheck(hFace, hAttributes, &params.icao, &params.extraction, pStatus,
                                faceTemplate.Out()));
   K_TRY(KLAttributesSetTemplateInternal(hAttributes, faceTemplate));
-  KRef<KImage> thumbnail;
-  if (faceTemplate) K_TRY(KLCreateThumbnail(hAttributes, &params, thumbnail.Out()));
-  return KLAttributesSetThumbnail(hAttributes, thumbnail);
+  return faceTemplate ? KLSetThumbnail(hAttributes, hAttributes, &params) : KResult(0);
 }
 
 }  // namespace

@@ -21,17 +21,16 @@ KResult KLCreatePortrait(HKLAttributes hAttributes, const KLParams* pParams, HKL
   return 0;
 }
 
-KResult KLCreateThumbnail(HKLAttributes hAttributes, const KLParams* pParams, HKImage* phThumbnail) {
-  K_NOT_NULL(hAttributes);
+KResult KLSetThumbnail(HKLAttributes hDst, HKLAttributes hSrc, const KLParams* pParams) {
+  K_NOT_NULL(hDst);
+  K_NOT_NULL(hSrc);
   K_NOT_NULL(pParams);
-  K_NOT_NULL(phThumbnail);
-  *phThumbnail = nullptr;
-  if (!pParams->thumbnail.createThumbnailImage || !KleHasTokenImage(*hAttributes)) return 0;
+  if (!pParams->thumbnail.createThumbnailImage) return 0;
+  if (!KleHasTokenImage(*hSrc)) return KLAttributesSetThumbnail(hDst, nullptr);
   KLParams params = *pParams;
   params.tokenImage.tokenImageWidth = params.thumbnail.thumbnailImageWidth;
   params.icao.checkIcaoCompliance = false;
   KRef<KLAttributes> portrait;
-  K_TRY(KLCreatePortrait(hAttributes, &params, portrait.Out()));
-  *phThumbnail = KRef<KImage>(portrait->originalImage).Detach();
-  return 0;
+  K_TRY(KLCreatePortrait(hSrc, &params, portrait.Out()));
+  return KLAttributesSetThumbnail(hDst, portrait->originalImage);
 }

@@ -13,5 +13,6 @@
 // grey, and checks the result.
 KResult KLCreatePortrait(HKLAttributes hAttributes, const KLParams* pParams, HKLAttributes* phPortrait);
 
-// A small one, when the settings ask for it and the image shows both eyes.
-KResult KLCreateThumbnail(HKLAttributes hAttributes, const KLParams* pParams, HKImage* phThumbnail);
+// A small one becomes the thumbnail of hDst, which may be the same face, when the settings ask for it. There
+// is none where the image doesn't show both eyes.
+KResult KLSetThumbnail(HKLAttributes hDst, HKLAttributes hSrc, const KLParams* pParams);

@@ -283,9 +283,7 @@ KResult GiveResult(KLStream& s, HKLAttributes hAttributes, HKImage* phImage) {
   K_TRY(ClearLiveness(hAttributes));
   if (s.status != Status::Ok) return KBiometricAttributesSetStatus(hAttributes, s.status);
   const HKLAttributes hBase = s.base->attributes;
-  KRef<KImage> thumbnail;
-  K_TRY(KLCreateThumbnail(hBase, &s.params, thumbnail.Out()));
-  K_TRY(KLAttributesSetThumbnail(hAttributes, thumbnail));
+  K_TRY(KLSetThumbnail(hAttributes, hBase, &s.params));
   K_TRY(ClearLiveness(hBase));
   K_TRY(KLAttributesCopyFrom(hAttributes, hBase, false));
   K_TRY(KLAttributesSetBaseFrameIndex(hAttributes, s.base->index));

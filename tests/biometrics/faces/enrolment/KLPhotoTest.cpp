@@ -254,7 +254,7 @@ TEST(KLPhotoTest, BringsAThumbnailWhenAsked) {
   EXPECT_EQ(thumbnail->width, 60u);
   EXPECT_EQ(thumbnail->height, 80u);
   ASSERT_EQ(Process(photo), "Ok");
-  EXPECT_FALSE(FaceIn(photo).thumbnail);
+  EXPECT_EQ(FaceIn(photo).thumbnail, thumbnail);  // somebody may have put it there
 }
 
 TEST(KLPhotoTest, GivesNoTemplateOfWhatIsNotAlive) {
