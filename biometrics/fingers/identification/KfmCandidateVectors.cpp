@@ -15,7 +15,6 @@ namespace {
 template <KInt32 width>
 struct Lanes {
   using Bytes [[gnu::vector_size(width), gnu::may_alias]] = KUInt8;
-  using SignedBytes [[gnu::vector_size(width), gnu::may_alias]] = KInt8;
   using Halves [[gnu::vector_size(width), gnu::may_alias]] = KUInt16;
   using Words [[gnu::vector_size(width), gnu::may_alias]] = KInt32;
   using Singles [[gnu::vector_size(width)]] = KSingle;
@@ -86,7 +85,6 @@ template <KInt32 width>  // bit i tells whether byte i is 255; the others are 0
 template <KInt32 width>
 struct Search {
   using Bytes = typename Lanes<width>::Bytes;
-  using SignedBytes = typename Lanes<width>::SignedBytes;
   using Halves = typename Lanes<width>::Halves;
   static constexpr KInt32 scoreWidth = std::min(width, 32);  // wider vectors of numbers are no faster
   using Words = typename Lanes<scoreWidth>::Words;
@@ -118,8 +116,8 @@ struct Search {
     return *reinterpret_cast<const Bytes*>(column);
   }
   [[gnu::always_inline]] static Bytes Gap(KUInt8 value, Bytes values) {  // the shorter way round
-    const SignedBytes difference = SignedBytes(value - values);
-    return Bytes(difference < 0 ? -difference : difference);
+    const Bytes difference = value - values, back = -difference;
+    return difference < back ? difference : back;
   }
   [[gnu::always_inline]] static Bytes Largest(Bytes a, Bytes b) { return a > b ? a : b; }
 

@@ -177,7 +177,8 @@ struct Links {
     next += minutiae[i].linkCounts >> countShift & 15;
   }
   for (KInt32 i = 0; i < count; i++) neighborPlaces[i] = words[2 * neighbors[i]];
-  for (KInt32 i = 0; 8 * i < count; i++) mutual[i] = areMutual[i] * 0x0101010101010101 & 0x0102040810204080;
+  for (KInt32 i = 0; 8 * i < count; i++)
+    mutual[i] = KUInt64(areMutual[i]) * 0x0101010101010101 & 0x0102040810204080;
 }
 
 void Links::Relate(Links& links, KInt32 firstSlot) {
@@ -198,7 +199,8 @@ void Links::Relate(Links& links, KInt32 firstSlot) {
     links.ownerSlots[i] = areNeighbors ? ownerSlot : spare;  // records may name others
     const KInt32 neighborSlot = links.neighbors[i] * kfmNeighborCount +
                                 (kfmSectorCount - kfmSectorCount * isPrimaryToo) + (opposite >> 5);
-    links.neighborSlots[i] = areNeighbors & (areMutual[i] != 0) ? neighborSlot : spare;
+    const KInt32 mutualSlot = areMutual[i] ? neighborSlot : spare;
+    links.neighborSlots[i] = areNeighbors ? mutualSlot : spare;
   }
 }
 
