@@ -164,14 +164,20 @@ struct DriverStream final : KMediaStream {
       if (deadline.Left() == 0) return KErrorReportN(keTimeout, nullptr, device.name);
       platform::SleepFor(pause);
     }
-    if (status == AVERROR_EOF || status == AVERROR(ENODEV))
-      return input->decoder.Put(nullptr);  // it has gone
+    if (status == AVERROR_EOF || status == AVERROR(ENODEV) || (status == AVERROR(EIO) && HasGone()))
+      return input->decoder.Put(nullptr);
     K_TRY(Check(av, status, "   at av_read_frame\r\n"));
     if (pPacket->pts != AV_NOPTS_VALUE && std::exchange(isFirst, false))  // its clock began long ago
       input->decoder.startTime = LibAvRescale(pPacket->pts, input->decoder.timeBase, LibAvTicks);
     const KResult result = input->decoder.Put(pPacket);
     av.av_packet_unref(pPacket);
     return result;
+  }
+
+  bool HasGone() const {  // FFmpeg calls whatever happens to a microphone an input error
+    std::vector<platform::CaptureFormat> ignored;
+    const platform::Error error = device.listFormats ? device.listFormats(&ignored) : 0;
+    return error != 0 && error != platform::SharingViolation;  // it is busy with us
   }
 
   KResult Check(const LibAv& av, int status, const KAChar* szCallStack) const {

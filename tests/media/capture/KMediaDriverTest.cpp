@@ -107,6 +107,27 @@ TEST_F(KMediaDriverTest, SaysWhyAWebcamCannotBeRead) {
   EXPECT_EQ(KTestLastError().find("-14 The device is not connected"), 0) << KTestLastError();
 }
 
+// FFmpeg calls whatever happens to a microphone an input error.
+TEST_F(KMediaDriverTest, TellsADeviceThatHasGoneFromABrokenOne) {
+  SystemCamera camera;
+  K_OK(OpenFirst(KMediaType::Video));
+  for (const bool hasGone : {false, true}) {
+    KRef<KImage> image;
+    K_OK(KMediaReaderStart(reader));
+    K_OK(KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out()));
+    hasGone ? camera.Unplug(EIO) : void(SystemCamera::fault = EIO);
+    KResult result;
+    do result = KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out());
+    while (result >= 0 && image);
+    if (hasGone)
+      K_OK(result);
+    else
+      K_FAILS("-1 Input/output error", result);
+    EXPECT_EQ(State(), KMediaState::Stopped);
+    SystemCamera::fault = 0;
+  }
+}
+
 TEST_F(KMediaDriverTest, FindsAMicrophone) {
   SystemCamera camera;
   ASSERT_EQ(Sources(KMediaType::Audio).size(), 1);

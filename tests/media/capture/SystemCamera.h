@@ -21,13 +21,15 @@
 
 class SystemCamera {
  public:
-  static inline std::atomic<bool> isBusy, isGone;
-  static inline std::string jpeg;  // that it gives where JPEG is wanted
+  static inline std::atomic<bool> isBusy;
+  static inline std::atomic<int> fault;  // what the camera answers to everything; 0: it works
+  static inline std::string jpeg;        // that it gives where JPEG is wanted
 
   SystemCamera() {
     char pattern[] = "/tmp/k-camera-XXXXXX";
     root = mkdtemp(pattern);
-    isBusy = isGone = false;
+    isBusy = false;
+    fault = 0;
     const auto usb = root / "devices/usb1/1-2";
     const char* const nodes[] = {"video0", "video1"};  // the second one has only data about the pictures
     for (const std::string node : nodes) {
@@ -49,8 +51,9 @@ class SystemCamera {
     std::filesystem::remove_all(root);
   }
 
-  void Unplug() {
-    isGone = true;
+  void Unplug(int error = ENODEV) {
+    std::filesystem::remove_all(root / "dev");
+    fault = error;
     std::filesystem::remove_all(root / "class");
   }
 
@@ -82,7 +85,7 @@ class SystemCamera {
 
   static int AnswerAsCamera(const std::string& node, int descriptor, unsigned long request, void* pValue) {
     const auto as = [&]<class T>(T*) -> T& { return *static_cast<T*>(pValue); };
-    if (isGone) return ENODEV;
+    if (fault) return fault;
     if (request == VIDIOC_QUERYCAP) {
       auto& capability = as((v4l2_capability*){});
       capability.capabilities =
