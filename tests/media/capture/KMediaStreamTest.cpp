@@ -95,6 +95,15 @@ TEST(KMediaStreamTest, HearsTheLastMomentsOfASound) {
   }
 }
 
+TEST(KMediaStreamTest, GivesUpSoonWhereAFileHasNoTimes) {
+  const Films films;
+  std::unique_ptr<KMediaStream> stream;
+  K_OK(KMediaStreamOpenFile(films.Make("film.h264", std::string(pictures) + "-c:v libx264"),
+                            KMediaType::Video, &stream));
+  constexpr KInt64 thousandsOfYears = 365000 * KTicksPerDay;  // a second at a time, it would never end
+  K_FAILS("-90 Operation not permitted", stream->Seek(thousandsOfYears));
+}
+
 TEST(KMediaStreamTest, SetsPicturesUpright) {
   const Films films;
   const std::string film = films.Make("film.mp4", std::string(pictures) + "-c:v mpeg4 -q:v 2");
