@@ -5,6 +5,7 @@
 #include "biometrics/faces/documents/KleTokenImage.h"
 #include "biometrics/faces/enrolment/KLIcaoCheck.h"
 #include "biometrics/faces/points/KleColors.h"
+#include "biometrics/model/FpHead.h"
 
 KResult KLCreatePortrait(HKLAttributes hAttributes, const KLParams* pParams, HKLAttributes* phPortrait) {
   K_NOT_NULL(hAttributes);
@@ -30,6 +31,8 @@ KResult KLSetThumbnail(HKLAttributes hDst, HKLAttributes hSrc, const KLParams* p
   KLParams params = *pParams;
   params.tokenImage.tokenImageWidth = params.thumbnail.thumbnailImageWidth;
   params.icao.checkIcaoCompliance = false;
+  // Pupils are found by the points around the eyes. Who only knows where the eyes are gets his picture, too.
+  params.icao.icaoRemoveRedEye &= hSrc->featurePoints.count == FpHead::pointCount;
   KRef<KLAttributes> portrait;
   K_TRY(KLCreatePortrait(hSrc, &params, portrait.Out()));
   return KLAttributesSetThumbnail(hDst, portrait->originalImage);

@@ -257,6 +257,21 @@ TEST(KLPhotoTest, BringsAThumbnailWhenAsked) {
   EXPECT_EQ(FaceIn(photo).thumbnail, thumbnail);  // somebody may have put it there
 }
 
+TEST(KLPhotoTest, BringsAThumbnailOfAFaceOfWhichOnlyTheCentresAreKnown) {
+  const KLTestPhotoModels models;
+  const KRef<KFace> found = SampleOf(KLTestPhotoOf(1)), photo = SampleOf(KLTestPhotoOf(1));
+  ASSERT_EQ(Process(found), "Ok");
+  KRef<KLAttributes> face;
+  K_OK(KLAttributesCreate(face.Out()));
+  K_OK(KLAttributesSetRightEyeCenter(face, FaceIn(found).rightEyeCenter));
+  K_OK(KLAttributesSetLeftEyeCenter(face, FaceIn(found).leftEyeCenter));
+  K_OK(KLAttributesSetMouthCenter(face, FaceIn(found).mouthCenter));
+  K_OK(KFaceAddObject(photo, face));
+  const KLParams params{.icao = {.icaoRemoveRedEye = true}, .thumbnail = {.createThumbnailImage = true}};
+  ASSERT_EQ(Process(photo, params), "Ok");
+  EXPECT_TRUE(face->thumbnail);
+}
+
 TEST(KLPhotoTest, GivesNoTemplateOfWhatIsNotAlive) {
   KLTestPhotoModels models;
   const KLParams params{.extraction = {.detectLiveness = true}};
