@@ -271,7 +271,7 @@ bool KfmCanUseVectors(const KfmSearchRules& rules) {
   const auto isBetween = [](KInt32 value, KInt32 low, KInt32 high) { return value >= low && value <= high; };
   constexpr KInt32 mostTolerance = 60;  // so that sums fit in a byte, and what isn't there never agrees
   return !rules.predictsScale && isBetween(rules.distanceTolerance, 0, mostTolerance) &&
-         isBetween(rules.angleTolerance, 0, mostTolerance) && isBetween(rules.minimum, 0, 0xFFFF) &&
+         isBetween(rules.angleTolerance, 0, mostTolerance) && isBetween(rules.minimum, 0, 0x7FFF) &&
          isBetween(rules.curvatureTolerance, 1, 64) && isBetween(rules.gTolerance, 1, 64);
 }
 

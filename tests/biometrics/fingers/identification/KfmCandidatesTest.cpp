@@ -25,7 +25,7 @@ constexpr KfmSearchRules standard{16, 16, 17, 30, 40};
 }  // namespace
 
 TEST(KfmCandidatesTest, EveryVariantFindsTheSame) {
-  std::vector<KfmSearchRules> cases(9, standard);
+  std::vector<KfmSearchRules> cases(10, standard);
   cases[1].usesCurvatures = false;
   cases[2].usesRidgeCounts = false;
   cases[3].rotation = 0;
@@ -34,6 +34,7 @@ TEST(KfmCandidatesTest, EveryVariantFindsTheSame) {
   cases[6].gScale = 130;
   cases[7] = {60, 60, 25, 64, 64};
   cases[8] = {0, 0, 1, 1, 1};
+  cases[9].minimum = 0x7FFF;  // which no pair exceeds
   const auto gallery = std::make_unique<KfmGallerySubRecord>();
   for (const KInt32 count : {1, 16, 33, 255}) {
     const KRef<KFRecord> record = KfmTestRecord(1, count);
@@ -51,6 +52,7 @@ TEST(KfmCandidatesTest, EveryVariantFindsTheSame) {
     }
   }
   EXPECT_FALSE(KfmCanUseVectors({130, 130, 17, 30, 40}));  // sums would not fit
+  EXPECT_FALSE(KfmCanUseVectors({16, 16, 0x8000, 30, 40}));
 }
 
 TEST(KfmCandidatesTest, AWindowOfAnglesWrapsAround) {
