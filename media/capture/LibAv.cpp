@@ -42,7 +42,7 @@ KResult LibAv::Init() {
                                 library.symbols.data(), KInt32(library.symbols.size()), ppFunction));
     ppFunction += library.symbols.size();
   }
-  av_log_set_level(AV_LOG_FATAL);  // damaged films would fill the terminal
+  av_log_set_level(AV_LOG_QUIET);  // damaged films would fill the terminal
   return 0;
 }
 

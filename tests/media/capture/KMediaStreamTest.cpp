@@ -104,6 +104,20 @@ TEST(KMediaStreamTest, GivesUpSoonWhereAFileHasNoTimes) {
   K_FAILS("-90 Operation not permitted", stream->Seek(thousandsOfYears));
 }
 
+TEST(KMediaStreamTest, SaysNothingOfDamageOnTheTerminal) {
+  const Films films;
+  std::ifstream file(films.Make("film.avi", std::string(pictures) + "-c:v mjpeg"), std::ios::binary);
+  std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  const std::string begin = "\xFF\xD8\xFF";  // of a picture
+  KSizeType place = bytes.find(begin);
+  while ((place = bytes.find(begin, place + 1)) != bytes.npos) bytes.replace(place, 1000, 1000, '\0');
+  std::unique_ptr<KMediaStream> stream;
+  K_OK(KMediaStreamOpenFile(films.Write("damaged.avi", bytes), KMediaType::Video, &stream));
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(ReadAll(*stream).size(), 1);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(KMediaStreamTest, SetsPicturesUpright) {
   const Films films;
   const std::string film = films.Make("film.mp4", std::string(pictures) + "-c:v mpeg4 -q:v 2");
