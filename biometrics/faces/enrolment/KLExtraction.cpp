@@ -187,6 +187,8 @@ KResult KLDetectAttributes(const KLExtractionParams* pParamsExtract, HKLAttribut
              usesFeatures = isAgeNeeded || (areTraitsNeeded && !params.detectAttributesSeparately);
   if (!seesTraits && !seesEthnicity && !seesEmotions && !usesFeatures && !params.detectLiveness) return 0;
 
+  KLUnmirrored unmirrored;  // what is kept of the face serves its template, too
+  K_TRY(unmirrored.Begin(hAttributes));
   data.attributeCrop = data.attributeSquare = data.smallModelInput = data.livenessCrop = nullptr;
   for (KListOf<KSingle>& activations : data.smallActivations) K_TRY(activations.Clear());
   data.smallFeatures = {};
@@ -221,7 +223,9 @@ KResult KLDetectQuality(const KLExtractionParams* pParamsExtract, HKLAttributes 
   K_TRY(KLAttributesCheckWorkingData(hAttributes, false));
   data.isQualityFailed = false;
   if (hAttributes->quality <= 100) return 0;
+  KLUnmirrored unmirrored;
   KleFaceQuality found;
+  K_TRY(unmirrored.Begin(hAttributes));
   data.isQualityFailed = true;
   K_TRY((params.useNewQuality ? EstimateQualityEx : EstimateQuality)(params, hAttributes, &found));
   data.quality = found.quality;
