@@ -147,8 +147,8 @@ void RemoveDevice(const std::string& path) {
 Error SubscribeToDevices(DeviceProc proc, void* pParam, int* pSubscription) {
   Registry& registry = TheRegistry();
   std::lock_guard guard(registry.telling);
+  if (registry.subscribers.empty()) registry.known = PresentDevices();  // what was before concerns nobody
   if (!registry.isWatching) {
-    registry.known = PresentDevices();
     WaitObject* finished;
     if (const Error error = StartThread(Watch, nullptr, &finished)) return error;
     Close(finished);

@@ -91,6 +91,20 @@ TEST_F(DeviceRegistryTest, SubscribersHearWhatComesAndGoes) {
   EXPECT_EQ(listener.Next(), "+old");
 }
 
+TEST_F(DeviceRegistryTest, NobodyHearsWhatWasBefore) {
+  {
+    Listener former;
+    Write("1-1", "idVendor", "0001");
+    Write("1-1", "product", "old");
+    EXPECT_EQ(former.Next(), "+old");
+  }
+  std::filesystem::remove_all(root / "bus");
+  Listener listener;
+  AddDevice({.path = "test", .name = "added"});
+  EXPECT_EQ(listener.Next(), "+added");
+  RemoveDevice("test");
+}
+
 // Whoever may not open them is told of them all the same, and then hears why.
 TEST_F(DeviceRegistryTest, TellsOfCamerasAndMicrophones) {
   SetSystemDevicesRoot(root, root / "dev");
