@@ -218,8 +218,9 @@ extern "C" int ioctl(int descriptor, unsigned long request, ...) noexcept {
   (void)!readlink(link.c_str(), path, sizeof path - 1);
   if (std::strncmp(path, "/tmp/k-camera-", 14) != 0)
     return int(syscall(SYS_ioctl, descriptor, request, pValue));
-  const int error =
-      SystemCamera::Answer(std::filesystem::path(path).filename(), descriptor, request & 0xFFFFFFFF, pValue);
+  const std::string file = std::filesystem::path(path).filename(), node = file.substr(0, file.find(' '));
+  const int error =  // of a file that was removed, the link says "video0 (deleted)"
+      SystemCamera::Answer(node, descriptor, request & 0xFFFFFFFF, pValue);
   if (error == 0) return 0;
   errno = error;
   return -1;
