@@ -90,25 +90,10 @@ struct Search {
   using Words = typename Lanes<scoreWidth>::Words;
   using Singles = typename Lanes<scoreWidth>::Singles;
 
-  struct Sum {  // of bytes, in halves: those at even places, and those at odd ones
-    Halves even{}, odd{};
-
-    [[gnu::always_inline]] void Add(Bytes values) {
-      even += Halves(values) & 254;
-      odd += Halves(values) >> 9;
-    }
-    [[gnu::always_inline]] void Store(KUInt16* pTo) const {
-      const Halves e = even >> 1;
-      std::memcpy(pTo, &e, width);
-      std::memcpy(pTo + width / 2, &odd, width);
-    }
-    static KInt32 PlaceOf(KInt32 i) { return i % 2 * (width / 2) + i / 2; }
-  };
-
   struct Chunk {  // what `width` minutiae have in common with one of the gallery
     KUInt8 type;  // of that one
-    Sum likeness;
-    Sum otherRidges;  // the part of it, of primary neighbours, where ridge counts differ
+    Bytes likeness{};
+    Bytes otherRidges{};  // the part of it, of primary neighbours, where ridge counts differ
     Bytes agreeing{};
   };
 
@@ -133,19 +118,21 @@ struct Search {
                 gap2 = Gap(neighbor.direction, Load(probe.directions[slot] + base));
     const Bytes agrees = Bytes(Largest(distanceGap, distanceTolerance) == distanceTolerance) &
                          Bytes(Largest(Largest(gap1, gap2), angleTolerance) == angleTolerance);
-    const Bytes value = (full - gap1 - gap2 - distanceGap - distanceGap) & agrees;
+    const Bytes twice = full - gap1 - gap2 - distanceGap - distanceGap;
+    const Bytes value = Bytes(Halves(twice) >> 1) & 127 & agrees;
     chunk.agreeing -= agrees;
-    chunk.likeness.Add(value);
+    chunk.likeness += value;
     if (slot >= kfmSectorCount || neighbor.ridgeCount == 0) return;
     const Bytes ridgeTolerance = Bytes(Load(probe.types + base) != chunk.type) & 1;
     const Bytes ridges = Load(probe.ridgeCounts[slot] + base), ridgeGap = Gap(neighbor.ridgeCount, ridges);
-    chunk.otherRidges.Add(value & Bytes(ridges != 0) &
-                          Bytes(Largest(ridgeGap, ridgeTolerance) != ridgeTolerance));
+    chunk.otherRidges +=
+        value & Bytes(ridges != 0) & Bytes(Largest(ridgeGap, ridgeTolerance) != ridgeTolerance);
   }
 
   [[gnu::always_inline]] static void Collect(const KfmTurboSubRecord& probe,
                                              const KfmGallerySubRecord& gallery, KInt32 g,
-                                             const KfmSearchRules& rules, LikePairs& pairs) {
+                                             const KfmSearchRules& rules, KUInt8 fittingCount,
+                                             LikePairs& pairs) {
     const KfmAngleWindow window(probe, gallery.points[g].angle, rules);
     const auto& neighbors = gallery.neighbors[g];
     const KUInt32 present = PresentIn(neighbors);
@@ -159,28 +146,31 @@ struct Search {
         const KInt32 slot = __builtin_ctz(rest);
         CompareNeighbor(probe, base, neighbors[slot], slot, rules, chunk);
       }
-      const Sum primary = chunk.likeness;
+      const Bytes primary = chunk.likeness;
       for (KUInt32 rest = present & ~255; rest != 0; rest &= rest - 1) {
         const KInt32 slot = __builtin_ctz(rest);
         CompareNeighbor(probe, base, neighbors[slot], slot, rules, chunk);
       }
-      const KUInt16 minimum = KUInt16(rules.minimum);
-      const Bytes areLike = Bytes(Halves(chunk.likeness.even > KUInt16(2 * minimum)) & 0x00FF) |
-                            Bytes(Halves(chunk.likeness.odd > minimum) & 0xFF00);
-      KUInt8 agreeing[width];
-      KUInt16 likeness[width], withRidges[width];
-      std::memcpy(agreeing, &chunk.agreeing, width);
-      chunk.likeness.Store(likeness);
-      Sum{primary.even - chunk.otherRidges.even, primary.odd - chunk.otherRidges.odd}.Store(withRidges);
+      const Bytes areLike =
+          Bytes(chunk.likeness > KUInt8(std::min(255, rules.minimum))) | Bytes(chunk.agreeing > fittingCount);
+      alignas(width) KUInt8 agreeing[width], likeness[width], withRidges[width];
+      reinterpret_cast<Bytes&>(agreeing) = chunk.agreeing;
+      reinterpret_cast<Bytes&>(likeness) = chunk.likeness;
+      reinterpret_cast<Bytes&>(withRidges) = primary - chunk.otherRidges;
       KUInt64 mask = Mask<width>(areLike) & inside;
       const KInt32 likeCount = __builtin_popcountll(mask);
       for (KInt32 n = 0; n < likeCount; n++, mask &= mask - 1) {
         const KInt32 i = __builtin_ctzll(mask), p = base + i, to = pairs.count + n;
         pairs.probe[to] = p;
         pairs.gallery[to] = g;
-        pairs.likeness[to] = likeness[Sum::PlaceOf(i)];
-        pairs.withRidges[to] = withRidges[Sum::PlaceOf(i)];
+        pairs.likeness[to] = likeness[i];
+        pairs.withRidges[to] = withRidges[i];
         pairs.agreeingCount[to] = agreeing[i];
+        if (agreeing[i] > fittingCount) {
+          const KfmSurroundings s = KfmCompareSurroundings(probe, p, gallery, g, rules);
+          pairs.likeness[to] = s.likeness > rules.minimum ? s.likeness : 0;
+          pairs.withRidges[to] = s.likenessWithRidges;
+        }
         pairs.presentCount[to] = __builtin_popcount(probe.presentNeighbors[p] & present);
         pairs.probeCurvature[to] = probe.curvatures[p];
         pairs.galleryCurvature[to] = gallery.curvatures[g];
@@ -234,9 +224,11 @@ struct Search {
   [[gnu::always_inline]] static void Find(const KfmTurboSubRecord& probe, const KfmGallerySubRecord& gallery,
                                           const KfmSearchRules& rules, KfmCandidates* arProbe,
                                           KfmCandidates* arGallery) {
+    // A byte may not hold the likenesses of more neighbours. Those few pairs are compared again.
+    const KUInt8 fittingCount = KUInt8(255 / (rules.distanceTolerance + rules.angleTolerance + 2));
     LikePairs pairs;
     for (KInt32 g = 0; g < gallery.count; g++) {
-      Collect(probe, gallery, g, rules, pairs);
+      Collect(probe, gallery, g, rules, fittingCount, pairs);
       if (pairs.HasRoom() && g + 1 < gallery.count) continue;
       Score(rules, pairs);
       KInt32 kept[LikePairs::capacity], keptCount = 0;

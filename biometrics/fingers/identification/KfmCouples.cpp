@@ -14,10 +14,11 @@ KResult KfmCouples::Load(std::span<const KfmMatchedPair> pairs, Points p, Points
   gallery = g;
   count = KInt32(pairs.size());
   K_TRY(blocks.SetCount((count + Block::length - 1) / Block::length));
+  K_TRY(found.SetCount(count));
   for (KInt32 i = 0; i < count; i++) {
     Block& block = blocks[i / Block::length];
     const KInt32 k = i % Block::length;
-    const Pair pair = PairOf(pairs[KSizeType(i)]);
+    const Pair pair = PairOf(pairs[KSizeType(count - 1 - i)]);
     block.probeX[k] = pair.probeX;
     block.probeY[k] = pair.probeY;
     block.galleryX[k] = pair.galleryX;
@@ -29,14 +30,14 @@ KResult KfmCouples::Load(std::span<const KfmMatchedPair> pairs, Points p, Points
 
 // The direction from one minutia to another is turned on one side against the other side. Each of the two
 // sees that less its own turn.
-K_VECTORISED void KfmCouples::Compare(const Pair& pair, const Block& __restrict block, KInt32 begin,
-                                      KInt32 end, KInt32 scale, Gaps& __restrict gaps) {
+K_VECTORISED void KfmCouples::Compare(const Pair& pair, const Block& __restrict block, KInt32 end,
+                                      KInt32 scale, Gaps& __restrict gaps) {
   constexpr KInt32 width = 8;  // whole vectors: what is behind the last pair doesn't matter
   const Pair own = pair;
   const auto isFar = [](KInt32 dx, KInt32 dy) {
     return (dx >= kfVectorLimit) | (dx <= -kfVectorLimit) | (dy >= kfVectorLimit) | (dy <= -kfVectorLimit);
   };
-  for (KInt32 first = begin / width * width; first < end; first += width)
+  for (KInt32 first = 0; first < end; first += width)
     for (KInt32 i = first; i < first + width; i++) {
       const KInt32 px = block.probeX[i] - own.probeX, py = block.probeY[i] - own.probeY,
                    gx = block.galleryX[i] - own.galleryX, gy = block.galleryY[i] - own.galleryY;
@@ -50,19 +51,19 @@ K_VECTORISED void KfmCouples::Compare(const Pair& pair, const Block& __restrict 
     }
 }
 
-KResult KfmCouples::Find(const KfmMatchedPair& pair, KInt32 begin, const KfmGeometryRules& rules) {
+std::span<const KfmCouple> KfmCouples::Find(const KfmMatchedPair& pair, KInt32 begin,
+                                            const KfmGeometryRules& rules) {
   const Pair own = PairOf(pair);
   KInt32 foundCount = 0;
-  K_TRY(found.SetCount(count));
-  for (KInt32 first = begin / Block::length * Block::length; first < count; first += Block::length) {
-    const KInt32 start = std::max(0, begin - first), end = std::min(count - first, Block::length);
+  for (KInt32 first = 0; first < count - begin; first += Block::length) {
+    const KInt32 end = std::min(count - begin - first, Block::length);
     Gaps gaps;
-    Compare(own, blocks[first / Block::length], start, end, rules.scale, gaps);
-    for (KInt32 i = start; i < end; i++) {  // nobody can foresee which
-      found[foundCount] = {first + i, gaps.distance[i], gaps.direction[i], gaps.opposite[i]};
+    Compare(own, blocks[first / Block::length], end, rules.scale, gaps);
+    for (KInt32 i = 0; i < end; i++) {  // nobody can foresee which
+      found[foundCount] = {count - 1 - first - i, gaps.distance[i], gaps.direction[i], gaps.opposite[i]};
       foundCount += (gaps.distance[i] <= rules.distanceTolerance) &
                     (gaps.direction[i] <= rules.angleTolerance) & (gaps.opposite[i] <= rules.angleTolerance);
     }
   }
-  return found.SetCount(foundCount);
+  return found.Span().first(KSizeType(foundCount));
 }

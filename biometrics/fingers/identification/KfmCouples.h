@@ -32,9 +32,7 @@ class KfmCouples {
 
   KResult Load(std::span<const KfmMatchedPair> pairs, Points probe, Points gallery);
   // Looks at the pairs from `begin` on.
-  KResult Find(const KfmMatchedPair& pair, KInt32 begin, const KfmGeometryRules& rules);
-
-  KListOf<KfmCouple> found;
+  std::span<const KfmCouple> Find(const KfmMatchedPair& pair, KInt32 begin, const KfmGeometryRules& rules);
 
  private:
   struct Pair {  // as far as it matters here
@@ -52,10 +50,10 @@ class KfmCouples {
   };
 
   Pair PairOf(const KfmMatchedPair& pair) const;
-  static void Compare(const Pair& pair, const Block& block, KInt32 begin, KInt32 end, KInt32 scale,
-                      Gaps& gaps);
+  static void Compare(const Pair& pair, const Block& block, KInt32 end, KInt32 scale, Gaps& gaps);
 
   Points probe, gallery;
   KInt32 count = 0;
-  KListOf<Block> blocks;
+  KListOf<Block> blocks;  // the last pair first, so that those behind any other are whole vectors
+  KListOf<KfmCouple> found;
 };

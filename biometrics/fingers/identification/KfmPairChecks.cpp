@@ -88,20 +88,19 @@ KResult KfmScoreTighter(KfmPairing& pairing, const KfmGeometryRules& rules, bool
   K_TRY(couples.Load(pairs.Span(), pairing.probe, pairing.gallery));
   const KfmGeometryRules tighter{rules.distanceTolerance - 1, rules.angleTolerance - 1, rules.scale};
   for (KInt32 i = 0; i < pairs.count; i++) {
-    K_TRY(couples.Find(pairs[i], i + 1, tighter));
-    for (const KfmCouple& couple : couples.found) {
+    for (const KfmCouple& couple : couples.Find(pairs[i], i + 1, tighter)) {
       const KfmMatchedPair& other = pairs[couple.other];
       const KfmPoint &p1 = pairing.probe[KSizeType(pairs[i].probe)],
                      &p2 = pairing.probe[KSizeType(other.probe)],
                      &g1 = pairing.gallery[KSizeType(pairs[i].gallery)],
                      &g2 = pairing.gallery[KSizeType(other.gallery)];
       const bool areTypesKnown = !pairing.hasUnknownTypes || (p1.type && p2.type && g1.type && g2.type);
+      const KInt32 types = areTypesKnown ? KfmCompareTypes(p1, p2, g1, g2) : 0;
+      const KInt32 closeness = rules.angleTolerance + 1 + rules.distanceTolerance + 1 - couple.distance -
+                               (couple.direction + couple.opposite) / 2;
       for (KInt32 k = 1; k <= levelCount; k++) {
         if (!couple.IsWithin(rules.distanceTolerance - k, rules.angleTolerance - k)) break;
-        const KInt32 closeness = rules.angleTolerance + 1 + rules.distanceTolerance + 1 - 2 * k -
-                                 couple.distance - (couple.direction + couple.opposite) / 2;
-        const KInt32 weight = closeness * (pairs[i].likeness + other.likeness);
-        totals[k] += areTypesKnown ? KfmWeighTypes(weight, p1, p2, g1, g2) : weight;
+        totals[k] += KfmWeighTypes((closeness - 2 * k) * (pairs[i].likeness + other.likeness), types);
       }
     }
   }

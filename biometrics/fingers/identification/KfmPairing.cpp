@@ -13,20 +13,12 @@ constexpr KInt32 rotationTolerance = 36;  // of a pair, to what most have
 
 template <class T>
 KResult Clear(KListOf<T>& list, KSizeType count) {  // to so many new elements
-  K_TRY(list.SetCount(0));
   K_TRY(list.SetCount(KInt32(count)));
+  std::ranges::fill(list, T());
   return 0;
 }
 
 }  // namespace
-
-KInt32 KfmWeighTypes(KInt32 weight, const KfmPoint& probe1, const KfmPoint& probe2, const KfmPoint& gallery1,
-                     const KfmPoint& gallery2) {
-  if (probe1.type == probe2.type || gallery1.type == gallery2.type) return weight;
-  const bool isSame1 = probe1.type == gallery1.type, isSame2 = probe2.type == gallery2.type;
-  if (isSame1 != isSame2) return weight;
-  return isSame1 ? weight + weight / 2 : weight - weight / 2;
-}
 
 void KfmRotations::Add(KUInt8 rotation, KInt64 value) {
   for (KInt32 offset = -4; offset <= 4; offset++)
@@ -86,8 +78,7 @@ KInt32 KfmPairing::Choose(const KfmCandidates& candidates, KUInt8 angle, const K
     return candidate &
            -KInt32(KFCircularDistance(angle, others[KfmIndexOf(candidate)].angle) <= rotationTolerance);
   };
-  const KInt32 first = keep(candidates.first), second = keep(candidates.second);
-  return first ? first : second;
+  return std::max(keep(candidates.first), keep(candidates.second));
 }
 
 KResult KfmPairing::Select(bool takesOneSided, KInt32* pRotation) {
@@ -142,9 +133,9 @@ KInt32 KfmPairing::Weigh(const KfmMatchedPair& pair, const KfmCouple& couple,
   const KfmMatchedPair& other = mutual[couple.other];
   const KInt32 closeness = rules.distanceTolerance + 1 - couple.distance + rules.angleTolerance + 1 -
                            (couple.direction + couple.opposite) / 2;
-  return KfmWeighTypes(closeness * (pair.likeness + other.likeness), probe[KSizeType(pair.probe)],
-                       probe[KSizeType(other.probe)], gallery[KSizeType(pair.gallery)],
-                       gallery[KSizeType(other.gallery)]);
+  const KInt32 types = KfmCompareTypes(probe[KSizeType(pair.probe)], probe[KSizeType(other.probe)],
+                                       gallery[KSizeType(pair.gallery)], gallery[KSizeType(other.gallery)]);
+  return KfmWeighTypes(closeness * (pair.likeness + other.likeness), types);
 }
 
 void KfmPairing::Record(const KfmMatchedPair& pair) {
@@ -168,8 +159,7 @@ KResult KfmPairing::CompareGeometry(const KfmGeometryRules& rules, KInt32* pCoup
   for (KListOf<KfmMatchedPair>* pPairs : {&mutual, &oneSided})
     for (KInt32 i = 0; i < pPairs->count; i++) {
       KfmMatchedPair& pair = (*pPairs)[i];
-      K_TRY(couples.Find(pair, isWhole ? i + 1 : 0, rules));
-      for (const KfmCouple& couple : couples.found)
+      for (const KfmCouple& couple : couples.Find(pair, isWhole ? i + 1 : 0, rules))
         if (const KInt32 weight = Weigh(pair, couple, rules)) {
           pair.score += weight;
           if (isWhole) mutual[couple.other].score += weight;

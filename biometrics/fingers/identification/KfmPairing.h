@@ -70,6 +70,12 @@ class KfmPairing {
   Support best;
 };
 
-// What a couple of pairs is worth when the types of their minutiae are looked at, too.
-KInt32 KfmWeighTypes(KInt32 weight, const KfmPoint& probe1, const KfmPoint& probe2, const KfmPoint& gallery1,
-                     const KfmPoint& gallery2);
+// What the types of the minutiae say of a couple of pairs: where each side has two types, 1 for it and -1
+// against it.
+inline KInt32 KfmCompareTypes(const KfmPoint& probe1, const KfmPoint& probe2, const KfmPoint& gallery1,
+                              const KfmPoint& gallery2) {
+  const bool haveTwo = (probe1.type != probe2.type) & (gallery1.type != gallery2.type);
+  const KInt32 sameCount = (probe1.type == gallery1.type) + (probe2.type == gallery2.type);
+  return haveTwo * (sameCount - 1);
+}
+constexpr KInt32 KfmWeighTypes(KInt32 weight, KInt32 types) { return weight + types * (weight / 2); }

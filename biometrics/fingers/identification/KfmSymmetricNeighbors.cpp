@@ -17,6 +17,26 @@ KfmPoint PointOf(const KfmCompactMinutia& m) {
   return {KUInt16(m.x), KUInt16(m.y), KUInt8(m.type), KUInt8(m.angle)};
 }
 
+// The first word of a minutia has all that its relations depend on.
+KUInt32 PlaceOf(const KfmCompactMinutia& m) {
+  KUInt32 place;
+  std::memcpy(&place, &m, sizeof place);
+  return place;
+}
+
+struct WideRelation {  // as in KfmRelation, of whole numbers
+  KInt32 distance, direction, opposite;
+};
+
+[[gnu::always_inline]] inline WideRelation RelatePlaces(KUInt32 own, KUInt32 other) {
+  const KInt32 dx = KInt32(other & 2047) - KInt32(own & 2047),
+               dy = KInt32(other >> 11 & 2047) - KInt32(own >> 11 & 2047);
+  const KFWideVector vector = KFCalculateVector(dx, dy);
+  const KInt32 absolute = KFDirectionOfWide(dx, dy, vector.direction);
+  return {vector.distance, (absolute - KInt32(own >> 24)) & 255,
+          (absolute - KInt32(other >> 24) - 128) & 255};
+}
+
 // ---- Writing ----
 
 struct WrittenLinks {  // of one pass
@@ -161,19 +181,18 @@ struct Links {
   }
 };
 
-// To pick them one by one is faster than to fill vectors with them.
-[[gnu::optimize("no-tree-vectorize")]] void Links::Collect(std::span<const KfmCompactMinutia> minutiae,
-                                                           KInt32 countShift) {
+void Links::Collect(std::span<const KfmCompactMinutia> minutiae, KInt32 countShift) {
   using Word [[gnu::may_alias]] = KUInt32;
+  using Words [[gnu::vector_size(4 * kfmSectorCount), gnu::aligned(4), gnu::may_alias]] = KUInt32;
   const Word* words = reinterpret_cast<const Word*>(minutiae.data());
   KInt32 next = 0;
-  for (KSizeType i = 0; i < minutiae.size(); i++) {
-    const KUInt32 symmetric = minutiae[i].symmetricLinks;
-    for (KInt32 k = 0; k < kfmSectorCount; k++) {  // as often as it may be needed
-      owners[next + k] = KUInt32(i);
-      symmetricLinks[next + k] = symmetric;
-      places[next + k] = words[2 * i];
-    }
+  for (KSizeType i = 0; i < minutiae.size(); i++) {  // as often as it may be needed
+    const auto repeat = [next](KUInt32* column, KUInt32 value) {
+      reinterpret_cast<Words&>(column[next]) = Words{} + value;
+    };
+    repeat(owners, KUInt32(i));
+    repeat(symmetricLinks, minutiae[i].symmetricLinks);
+    repeat(places, words[2 * i]);
     next += minutiae[i].linkCounts >> countShift & 15;
   }
   for (KInt32 i = 0; i < count; i++) neighborPlaces[i] = words[2 * neighbors[i]];
@@ -184,17 +203,12 @@ struct Links {
 void Links::Relate(Links& links, KInt32 firstSlot) {
   const KUInt8* areMutual = reinterpret_cast<const KUInt8*>(links.mutual);
   for (KInt32 i = 0; i < links.count; i++) {
-    const KInt32 own = KInt32(links.places[i]), other = KInt32(links.neighborPlaces[i]);
-    const KInt32 dx = (other & 2047) - (own & 2047), dy = (other >> 11 & 2047) - (own >> 11 & 2047);
-    const KFWideVector vector = KFCalculateVector(dx, dy);
-    const KInt32 absolute = KFDirectionOfWide(dx, dy, vector.direction);
-    const KInt32 direction = (absolute - (own >> 24)) & 255,
-                 opposite = (absolute - (other >> 24) - 128) & 255;
+    const auto [distance, direction, opposite] = RelatePlaces(links.places[i], links.neighborPlaces[i]);
+    const bool areNeighbors = (distance > 0) & (distance < kfmNeighborDistanceLimit);
     const KInt32 sector = direction >> 5,
                  isPrimaryToo = firstSlot == 0 ? links.symmetricLinks[i] >> sector & 1 : 0;
-    links.forOwner[i] = KUInt32(vector.distance | direction << 8 | opposite << 16);
-    links.forNeighbor[i] = KUInt32(vector.distance | opposite << 8 | direction << 16);
-    const bool areNeighbors = (vector.distance > 0) & (vector.distance < kfmNeighborDistanceLimit);
+    links.forOwner[i] = KUInt32(distance | direction << 8 | opposite << 16);
+    links.forNeighbor[i] = KUInt32(distance | opposite << 8 | direction << 16);
     const KInt32 ownerSlot = links.owners[i] * kfmNeighborCount + firstSlot + sector;
     links.ownerSlots[i] = areNeighbors ? ownerSlot : spare;  // records may name others
     const KInt32 neighborSlot = links.neighbors[i] * kfmNeighborCount +
@@ -246,6 +260,19 @@ void ReadRidgeCounts(std::span<KfmTurboMinutia> minutiae, const KUInt8* pStream)
     }
 }
 
+// Whoever isn't there is the minutia itself, which is no neighbour.
+K_VECTORISED void RelateNeighbors(KUInt32 own, const KUInt32 (&others)[kfmNeighborCount],
+                                  const KUInt32 (&ridgeCounts)[kfmNeighborCount],
+                                  KUInt32 (&neighbors)[kfmNeighborCount]) {
+  for (KInt32 k = 0; k < kfmNeighborCount; k++) {
+    const auto [distance, direction, opposite] = RelatePlaces(own, others[k]);
+    const bool areNeighbors = (distance > 0) & (distance < kfmNeighborDistanceLimit);
+    const KUInt32 neighbor = KUInt32(distance | direction << 8 | opposite << 16) | ridgeCounts[k] << 24;
+    const KUInt32 inSlot = direction >> 5 == k % kfmSectorCount ? neighbor : 0;
+    neighbors[k] = areNeighbors ? inSlot : 0;
+  }
+}
+
 void LoadPoint(const KfmCompactMinutia& m, KInt32 i, KfmGallerySubRecord& subRecord) {
   subRecord.points[i] = PointOf(m);
   subRecord.curvatures[i] = m.curvature;
@@ -279,15 +306,14 @@ void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8
   for (KInt32 i = 0; i < count; i++) LoadPoint(minutiae[KSizeType(i)], i, *this);
   for (KInt32 i = 0; i < count; i++) {
     const KfmTurboMinutia& m = minutiae[KSizeType(i)];
+    KUInt32 others[kfmNeighborCount], ridgeCounts[kfmNeighborCount] = {}, found[kfmNeighborCount];
     for (KInt32 k = 0; k < kfmNeighborCount; k++) {
       const KUInt8 other = m.Neighbor(k);
-      neighbors[i][k] = {};
-      if (other == kfmNoNeighbor) continue;
-      const KfmRelation r = KfmRelateNeighbor(points[i], points[other], k);
-      if (r.isKnown)
-        neighbors[i][k] = {r.distance, r.direction, r.opposite,
-                           k < kfmSectorCount ? m.ridgeCounts[k] : KUInt8(0)};
+      others[k] = PlaceOf(other == kfmNoNeighbor ? m : minutiae[other]);
     }
+    std::ranges::copy(m.ridgeCounts, ridgeCounts);
+    RelateNeighbors(PlaceOf(m), others, ridgeCounts, found);
+    std::memcpy(neighbors[i], found, sizeof found);
   }
 }
 
