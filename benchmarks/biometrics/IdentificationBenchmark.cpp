@@ -1,6 +1,6 @@
 // One finger among 100,000: comparisons a second, by threads, and the memory that a finger takes. Drawn
 // prints are more alike than real ones, and so cost more; benchmarks/accuracy --identify FOLDER compares real
-// ones.
+// ones. IdentifyStored does without a gallery: records come as they are stored, and are compared but once.
 
 #include <benchmark/benchmark.h>
 
@@ -8,27 +8,29 @@
 
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/identification/KfmGallerySearch.h"
+#include "biometrics/identification/KMCore.h"
+#include "core/services/streams/KObjectSaving.h"
 #include "examples/verify/KPrintImage.h"
 
 namespace {
 
 constexpr KInt32 fingerCount = 64, recordCount = 100000, minutiaCount = 40;  // as many as real prints have
 
+KResult Extract(KInt32 finger, KInt32 impression, HKFRecord* phRecord) {
+  KRef<KImage> image;
+  K_TRY(KPrintImageDraw(KDrawFinger(KUInt64(finger)), KUInt64(impression), image.Out()));
+  KRef<KFExtractor> extractor;
+  K_TRY(KfeCreate(extractor.Out()));
+  extractor->maxMinutiaCount = minutiaCount;
+  KInt32 status;
+  return KfeExtract(extractor, image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
+                    phRecord);
+}
+
 struct Gallery {
   KFMatchingParams params;
   KfmGalleryStore store;
   std::unique_ptr<KfmTurboData> probe;  // another impression of the first finger
-
-  KResult Extract(KInt32 finger, KInt32 impression, HKFRecord* phRecord) const {
-    KRef<KImage> image;
-    K_TRY(KPrintImageDraw(KDrawFinger(KUInt64(finger)), KUInt64(impression), image.Out()));
-    KRef<KFExtractor> extractor;
-    K_TRY(KfeCreate(extractor.Out()));
-    extractor->maxMinutiaCount = minutiaCount;
-    KInt32 status;
-    return KfeExtract(extractor, image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
-                      phRecord);
-  }
 
   KResult Fill() {
     KRef<KFRecord> record;
@@ -76,5 +78,33 @@ void Identify(benchmark::State& state) {
   state.counters["bytes a finger"] = double(statistics.byteCount) / double(statistics.recordCount);
 }
 BENCHMARK(Identify)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+KResult StoreFingers(std::vector<KRef<KBuffer>>* pStored) {
+  for (KInt32 finger = 0; finger < fingerCount; finger++) {
+    KRef<KFRecord> record;
+    K_TRY(Extract(finger, 0, record.Out()));
+    K_TRY(KObjectSaveToMemoryN(record, 0, pStored->emplace_back().Out()));
+  }
+  return 0;
+}
+
+void IdentifyStored(benchmark::State& state) {
+  const KMatchingParams params;
+  std::vector<KRef<KBuffer>> stored;
+  KMCore core;
+  if (StoreFingers(&stored) < 0 ||
+      KMCoreIdentifyStart(&core, params, stored[0]->ptr, stored[0]->size, nullptr, nullptr) < 0)
+    return state.SkipWithError("failed");
+  for (auto _ : state)
+    for (const KRef<KBuffer>& record : stored) {
+      KInt32 score;
+      if (KMCoreIdentifyNext(&core, params, 0, record->ptr, record->size, nullptr, &score) < 0)
+        return state.SkipWithError("failed");
+      benchmark::DoNotOptimize(score);
+    }
+  state.counters["comparisons"] =
+      benchmark::Counter(double(state.iterations()) * fingerCount, benchmark::Counter::kIsRate);
+}
+BENCHMARK(IdentifyStored)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -66,26 +66,21 @@ struct FingerProbe final : KMProbe {
 
 KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate, HKMatchingDetails hDetails,
                            KInt32* pScore) const {
-  KFMatchingParams fingers = FingerParamsOf(params);
-  fingers.useNeighborSymmetryCompression = 0;  // they are compared but once
-  std::vector<KfmGalleryRecord> gallery;
-  K_TRY(LoadFingers(fingers, storedTemplate, [&](HKFRecord hRecord, KfmConversion conversion) -> KResult {
-    KfmTurboRecord turbo;
-    conversion.keepsNeighbors = true;
-    K_TRY(KfmTurboRecordFromRecord(fingers, hRecord, conversion, &turbo));
-    K_TRY(KfmGalleryRecordCreate(fingers, turbo, &gallery.emplace_back()));
-    gallery.back().findsNeighbors = true;  // most sub-records are never asked for
-    return 0;
+  const KFMatchingParams fingers = FingerParamsOf(params);
+  std::vector<KfmTurboConverter> gallery;  // they are compared but once
+  K_TRY(LoadFingers(fingers, storedTemplate, [&](HKFRecord hRecord, KfmConversion conversion) {
+    return gallery.emplace_back(fingers).Start(hRecord, conversion);
   }));
   const auto data = std::make_unique<KfmMatchingData>();
   const KInt32 probeCount = KInt32(records.size()), galleryCount = KInt32(gallery.size());
   const KInt32 fingerCount = std::max(1, std::min(probeCount, galleryCount));
   const auto areCompatible = [&](KInt32 p, KInt32 g) {
-    return records[KSizeType(p)]->record.positionMask & gallery[KSizeType(g)].header.positionMask;
+    return records[KSizeType(p)]->record.positionMask & gallery[KSizeType(g)].turbo.positionMask;
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKFMatchingDetails hRecordDetails, KInt32* pRecordScore) {
-    return KfmMatchTurboRecord(*data, fingers, *records[KSizeType(p)], gallery[KSizeType(g)], fingerCount,
-                               hRecordDetails, pRecordScore);
+    const KfmGallerySide stored(gallery[KSizeType(g)]);
+    return KfmMatchTurboRecord(*data, fingers, *records[KSizeType(p)], stored, fingerCount, hRecordDetails,
+                               pRecordScore);
   };
   KListOf<KMBestMatch> matches;
   K_TRY(KMMatchRecords(probeCount, galleryCount, areCompatible, compare,

@@ -25,11 +25,7 @@ void KfmGalleryRecord::Expand(KInt32 subRecord, KfmGallerySubRecord* pSubRecord)
   const KInt32 first = header.MinutiaCount(subRecord);
   if (!isCompressed) {
     const KfmTurboMinutia* minutiae = reinterpret_cast<const KfmTurboMinutia*>(data.get()) + first;
-    if (!findsNeighbors) return pSubRecord->Load({minutiae, sub.count}, sub.quality);
-    KfmTurboMinutia found[kfmMaxMinutiaCount];
-    std::copy_n(minutiae, sub.count, found);
-    KfmComputeSectorNeighbors({found, sub.count});
-    return pSubRecord->Load({found, sub.count}, sub.quality);
+    return pSubRecord->Load({minutiae, sub.count}, sub.quality);
   }
   const KfmCompactMinutia* minutiae = reinterpret_cast<const KfmCompactMinutia*>(data.get());
   const KUInt8* pStream = reinterpret_cast<const KUInt8*>(minutiae + header.MinutiaCount());
@@ -43,7 +39,6 @@ KResult KfmGalleryRecord::Copy(KfmGalleryRecord* pCopy) const {
   std::copy_n(data.get(), dataSize, copy.data.get());
   copy.header = header;
   copy.isCompressed = isCompressed;
-  copy.findsNeighbors = findsNeighbors;
   std::ranges::copy(parts, copy.parts);
   *pCopy = std::move(copy);
   return 0;

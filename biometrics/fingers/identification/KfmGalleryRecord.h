@@ -6,8 +6,7 @@
 
 struct KfmGalleryRecord {
   KfmTurboHeader header;
-  bool isCompressed = false;    // no: whole minutiae follow each other
-  bool findsNeighbors = false;  // of those, each time: for a record that is compared but once
+  bool isCompressed = false;  // no: whole minutiae follow each other
   struct Part {
     KfmNeighborLevel level;
     KUInt16 streamSize;

@@ -55,7 +55,7 @@ struct Limits {  // between which the other sub-records are looked at, too
 class RecordMatching {
  public:
   RecordMatching(KfmMatchingData& d, const KFMatchingParams& p, const KfmTurboData& probeData,
-                 const KfmGalleryRecord& g, KInt32 count, KFMatchingDetails* pD, bool rebuilds)
+                 const KfmGallerySide& g, KInt32 count, KFMatchingDetails* pD, bool rebuilds)
       : data(d),
         params(p),
         probe(probeData),
@@ -85,7 +85,7 @@ class RecordMatching {
   KfmMatchingData& data;
   const KFMatchingParams& params;
   const KfmTurboData& probe;
-  const KfmGalleryRecord& gallery;
+  const KfmGallerySide& gallery;
   KInt32 fingerCount;
   KFMatchingDetails* pDetails;
   bool rebuildsNeighbors;
@@ -120,7 +120,7 @@ std::unique_ptr<KfmTurboSubRecord> RebuildNeighbors(const KfmTurboRecord& record
 }
 
 KResult RecordMatching::MatchSubRecord(KInt32 subRecord, bool isIsoPart, bool isFirst, double* pScore) {
-  gallery.Expand(subRecord, &data.gallery);
+  gallery.expand(subRecord, &data.gallery);
   std::unique_ptr<KfmTurboSubRecord> rebuilt;
   if (rebuildsNeighbors) {
     data.gallery.RebuildNeighbors();
@@ -199,7 +199,7 @@ KResult RecordMatching::MatchMinutiae(double* pScore) {
 }  // namespace
 
 KResult KfmMatchTurboRecord(KfmMatchingData& data, const KFMatchingParams& params, const KfmTurboData& probe,
-                            const KfmGalleryRecord& gallery, KInt32 totalFingersMatchCount,
+                            const KfmGallerySide& gallery, KInt32 totalFingersMatchCount,
                             KFMatchingDetails* pDetails, KInt32* pScore, bool rebuildsNeighbors) {
   K_NOT_NULL(pScore);
   *pScore = 0;

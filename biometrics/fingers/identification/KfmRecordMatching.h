@@ -6,12 +6,26 @@
 
 #pragma once
 
+#include <functional>
+
 #include "biometrics/fingers/identification/KfmGalleryRecord.h"
 #include "biometrics/fingers/identification/KfmMinutiaeMatching.h"
+
+struct KfmGallerySide {  // a comparison asks for the sub-records that it needs
+  const KfmTurboHeader& header;
+  std::function<void(KInt32 subRecord, KfmGallerySubRecord* pSubRecord)> expand;
+
+  KfmGallerySide(const KfmGalleryRecord& record)
+      : header(record.header), expand([&record](KInt32 i, KfmGallerySubRecord* p) { record.Expand(i, p); }) {}
+  explicit KfmGallerySide(KfmTurboConverter& record)
+      : header(record.turbo), expand([&record](KInt32 i, KfmGallerySubRecord* p) {
+          p->Load(record.Convert(i), record.turbo.subRecords[i].quality);
+        }) {}
+};
 
 // The score is 0 to 20000. Details, unless NULL, are of the main sub-records, or of all with
 // `fillFullMatchingDetails`. Neighbours that came with the records (KfmConversion::keepsNeighbors) can be
 // found again first, which takes long.
 KResult KfmMatchTurboRecord(KfmMatchingData& data, const KFMatchingParams& params, const KfmTurboData& probe,
-                            const KfmGalleryRecord& gallery, KInt32 totalFingersMatchCount,
+                            const KfmGallerySide& gallery, KInt32 totalFingersMatchCount,
                             KFMatchingDetails* pDetails, KInt32* pScore, bool rebuildsNeighbors = false);

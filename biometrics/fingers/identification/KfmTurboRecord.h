@@ -82,6 +82,22 @@ struct KfmConversion {
   bool keepsNeighbors = false;  // as the record has them: one in each sector
 };
 
+// Converts the header of a record at once, and a sub-record when it is asked for: a comparison needs few.
+class KfmTurboConverter {
+ public:
+  explicit KfmTurboConverter(const KFMatchingParams& p) : params(p) {}  // they must live as long
+  KResult Start(HKFRecord hRecord, KfmConversion c);
+  std::span<KfmTurboMinutia> Convert(KInt32 subRecord);
+
+  KfmTurboRecord turbo;  // the minutiae that nobody asked for are zero
+
+ private:
+  const KFMatchingParams& params;
+  KfmConversion conversion;
+  KRef<KFRecord> record;
+  bool areConverted[KFRecord::subRecordCount] = {};
+};
+
 KResult KfmTurboRecordFromRecord(const KFMatchingParams& params, HKFRecord pRecord, KfmConversion conversion,
                                  KfmTurboRecord* pTurboRecord);
 

@@ -88,14 +88,32 @@ TEST(KfmTurboRecordTest, NeighboursAreTheNearestOfTheirSector) {
   add(170, 116, 128);
   add(100, 340, 0);  // too far
   add(100, 339, 0);
+  add(92, 59, 0);
+  add(88, 60, 0);  // as far as the one above it
+  add(92, 59, 0);
   const KfmTurboRecord turbo = Convert(record);
   const KfmTurboMinutia& first = turbo.minutiae[0];
   EXPECT_EQ(first.primary[0], 2);
   EXPECT_EQ(first.secondary[0], 4);
   EXPECT_EQ(first.primary[2], 7);
   EXPECT_EQ(first.secondary[2], kfmNoNeighbor);
-  for (const KInt32 k : {1, 3, 4, 5, 6, 7}) EXPECT_EQ(first.primary[k], kfmNoNeighbor);
+  EXPECT_EQ(first.primary[5], 8);
+  for (const KInt32 k : {1, 3, 4, 6, 7}) EXPECT_EQ(first.primary[k], kfmNoNeighbor);
   EXPECT_TRUE(turbo.isIso);  // nothing says that it has curvatures
+}
+
+TEST(KfmTurboRecordTest, ConvertsWhatIsAskedFor) {
+  const KRef<KFRecord> record = KfmTestRecord(1, 30);
+  const KfmTurboRecord whole = Convert(record);
+  const KFMatchingParams params;
+  KfmTurboConverter converter(params);
+  K_OK(converter.Start(record, {}));
+  EXPECT_EQ(converter.turbo.MinutiaCount(), 6 * 30);
+  for (KInt32 time = 0; time < 2; time++)
+    EXPECT_EQ(
+        std::memcmp(converter.Convert(2).data(), whole.Minutiae(2).data(), 30 * sizeof(KfmTurboMinutia)), 0);
+  EXPECT_EQ(converter.turbo.qualityCounts[2], whole.qualityCounts[2]);
+  EXPECT_EQ(converter.turbo.Minutiae(1)[0].x, 0u);
 }
 
 TEST(KfmTurboRecordTest, KnowsWhichFingerItMayBe) {

@@ -78,6 +78,21 @@ TEST(KfmRecordMatchingTest, DetailsSayHowThePrintsLie) {
   EXPECT_EQ(brief.details->parts[2].score, -1);
 }
 
+TEST(KfmRecordMatchingTest, ARecordNeedNotBePrepared) {
+  const KFMatchingParams params{.useNeighborSymmetryCompression = 0};
+  const auto data = std::make_unique<KfmMatchingData>();
+  const KRef<KFRecord> record = KfmTestRecord(1);
+  std::unique_ptr<KfmTurboData> probe;
+  K_OK(KfmTurboDataPrepare(params, record, {}, &probe));
+  for (const KRef<KFRecord>& other : {KfmTestImpression(*record, 20, 15, -10), KfmTestRecord(2)}) {
+    KfmTurboConverter converter(params);
+    KInt32 score;
+    K_OK(converter.Start(other, {}));
+    K_OK(KfmMatchTurboRecord(*data, params, *probe, KfmGallerySide(converter), 1, nullptr, &score));
+    EXPECT_EQ(score, Match(record, other, params).score);
+  }
+}
+
 TEST(KfmRecordMatchingTest, NeighboursCanBeFoundAgain) {
   const KRef<KFRecord> record = KfmTestRecord(1), impression = KfmTestImpression(*record, 20, 15, -10);
   for (const KInt32 compression : {0, 7}) {
