@@ -121,6 +121,23 @@ KUInt16 SizeOf(KUInt16 size, KInt32 corner, KInt32 resolution) {
   return KUInt16(std::min((2 * resolution * place + 500) / 1000 + 1, 0xFFFF));
 }
 
+// All prints of a record have one image size. Where it was left open, it has to hold those that are there.
+KResult GrowImage(FMRecord& record, KInt32 width, KInt32 height) {
+  KPoint corner;
+  for (const KRef<BdifView>& view : record.views) {
+    const KPoint own = FindCorner(static_cast<const FmrFingerView&>(*view));
+    corner = {std::max(corner.x, own.x), std::max(corner.y, own.y)};
+  }
+  const auto grow = [&](KUInt16* pSize, KInt32 size, KInt32 last, KUInt16 perCentimeter) -> KResult {
+    KUInt16 resolution = 0;
+    K_TRY(PerInch(record.edition, perCentimeter, &resolution));
+    *pSize = KUInt16(std::clamp<KInt32>(size, SizeOf(*pSize, last, resolution), 0xFFFF));
+    return 0;
+  };
+  K_TRY(grow(&record.sizeX, width, corner.x, record.resolutionX));
+  return grow(&record.sizeY, height, corner.y, record.resolutionY);
+}
+
 KInt32 LastPlace(KInt32 size, KInt32 resolution) {  // that comes back inside the image
   KInt32 place = size * 500 / resolution;
   while (place > 0 && (2 * resolution * place + 500) / 1000 >= size) place--;
@@ -256,10 +273,7 @@ KResult FMRecordAddFingerViewFromKFRecord(HFMRecord hRecord, HKFRecord hKFRecord
   StoredSide horz, vert;
   K_TRY(GetStoredSides(*hRecord, *hKFRecord, &horz, &vert));
   K_TRY(hRecord->Attach(view));
-  if (hRecord->edition.version == fmr20) {  // one image size for all prints
-    hRecord->sizeX = KUInt16(std::clamp<KInt32>(horz.size, hRecord->sizeX, 0xFFFF));
-    hRecord->sizeY = KUInt16(std::clamp<KInt32>(vert.size, hRecord->sizeY, 0xFFFF));
-  }
+  if (hRecord->edition.version == fmr20) K_TRY(GrowImage(*hRecord, horz.size, vert.size));
   if (phFingerView) *phFingerView = view.Detach();
   return 0;
 }

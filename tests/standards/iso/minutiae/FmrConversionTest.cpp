@@ -96,6 +96,12 @@ TEST(FmrConversionTest, TheSizeOfTheImageMayBeUnknown) {
     EXPECT_EQ(back->subRecords[0]->minutiae.count, count);
     EXPECT_LE(back->width, print->width);
     EXPECT_GT(Score(back, print), Score(print, print) * 8 / 10);
+
+    KRef<KFRecord> small;  // is added, and the first print stays whole
+    K_OK(KFRecordCreateEx(false, 20, 20, resolution, resolution, 0, small.Out()));
+    K_OK(FMRecordAddFingerViewFromKFRecord(record, small, 0, nullptr));
+    K_OK(FmrFingerViewToKFRecord(FirstView(record), 0, back.Out()));
+    EXPECT_EQ(back->subRecords[0]->minutiae.count, count);
   }
 }
 
