@@ -121,9 +121,9 @@ KResult KImageWriterWrite(HKImageWriter hWriter, HKImage hImage, HKImageInfo hIn
     K_TRY(hWriter->Begin(hWriter->flags));
     hWriter->hasWritten = true;
   }
-  K_TRY(hWriter->WriteFrame(image, info, flags));
-  if (!hWriter->fileName) return 0;
-  const KResult result = SaveFile(*hWriter);
+  KResult result = hWriter->WriteFrame(image, info, flags);
+  if (!hWriter->fileName) return result;
+  if (result >= 0) result = SaveFile(*hWriter);
   if (result < 0) hWriter->hasWritten = hadWritten;  // the caller may try again
   return result;
 }

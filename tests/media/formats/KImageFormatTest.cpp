@@ -75,6 +75,12 @@ TEST(KImageFormatTest, AFailedSaveTellsAndLeavesTheOldPicture) {
   K_OK(KImageFormatCreateReaderFromFile(nullptr, path, 0, reader.Out()));
   K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
   EXPECT_EQ(PixelsOf(read), PixelsOf(old));
+
+  reader = nullptr;
+  KRef<KImageWriter> writer;  // takes another image in place of the refused one
+  K_OK(KImageFormatCreateWriterToFile(Format(KImageFormatGetJpeg), path, 0, writer.Out()));
+  EXPECT_LT(KImageWriterWrite(writer, tooWide, nullptr, 0), 0);
+  K_OK(KImageWriterWrite(writer, old, nullptr, 0));
   std::filesystem::remove(path);
 }
 
