@@ -438,6 +438,10 @@ int main(int argc, char** argv) {
       return 1;
     }
     const Result result = Measure(prints, mode);
+    if (result.failedCount == KInt32(prints.size())) {
+      std::fprintf(stderr, "%s: nothing could be extracted\n", argv[i]);
+      return 1;
+    }
     std::string folder(argv[i]);
     while (folder.ends_with('/')) folder.pop_back();
     PrintRow(folder.substr(folder.find_last_of('/') + 1), result);
