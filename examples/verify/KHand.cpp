@@ -91,7 +91,7 @@ void Mark(HKFSegment hFinger, KMarkedPicture& picture) {
 KResult KHand::FindFingers(const KNamedImage& picture) {
   Segments all, placed;
   name = picture.name;
-  K_TRY(KPrintImageFromImage(picture.image, image.Out()));
+  K_TRY(KPrintImageFromImage(picture.image, image.Out(), &refusedResolution));
   K_TRY(all.Find(image, KFPosition::UnknownFourFingers));  // which hand is it?
   K_TRY(placed.Find(image, all.PositionOfAll()));
   for (const HKFSegment hFinger : std::span(placed.arhSegments, KSizeType(placed.count)))
@@ -101,6 +101,7 @@ KResult KHand::FindFingers(const KNamedImage& picture) {
 
 int KTellFingersApart(const std::string& folder, const KHand& hand) {
   KMarkedPicture picture;
+  KTellRefusedResolution(hand.name, hand.refusedResolution);
   if (picture.Init(hand.image) < 0) return KFail(hand.name, "cannot be drawn on");
   for (const KRef<KFSegment>& finger : hand.fingers) {
     if (Tell(finger) < 0) return KFail(hand.name, "its fingers cannot be examined");

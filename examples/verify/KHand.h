@@ -7,6 +7,7 @@
 
 struct KHand : KNamedImage {  // the image as that of a print
   std::vector<KRef<KFSegment>> fingers;
+  KSingle refusedResolution = 0;
 
   KResult FindFingers(const KNamedImage& picture);
 };

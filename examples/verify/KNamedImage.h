@@ -16,12 +16,15 @@ struct KNamedImage {
   KRef<KImage> image;
 };
 
-// Of the column with their names.
-int KNameWidth(std::ranges::input_range auto&& images) {
+KSizeType KCharacterCount(const std::string& text);
+// Of the column with their names, in characters.
+KSizeType KNameWidth(std::ranges::input_range auto&& images) {
   KSizeType width = 0;
-  for (const KNamedImage& image : images) width = std::max(width, image.name.size());
-  return int(width);
+  for (const KNamedImage& image : images) width = std::max(width, KCharacterCount(image.name));
+  return width;
 }
+std::string KInColumn(const std::string& name, KSizeType width);
 
-int KFail(const std::string& what, const char* why);  // also says the last error
+int KFail(const std::string& what, const char* why);                       // also says the last error
+void KTellRefusedResolution(const std::string& name, KSingle resolution);  // 0: none was
 double KMillisecondsOf(HKStopwatch hStopwatch);

@@ -62,6 +62,20 @@ KResult FindBestFace(HKImage hImage, const KLParams& params, KPhoto& photo) {
   return 0;
 }
 
+KResult FindFaces(HKImage hImage, const KLParams& params, std::vector<KDetectedFace>* pFaces) {
+  KListOf<KDetectedFace> found;
+  K_TRY(KleDetectFaces(hImage, &params.detection, &found));
+  pFaces->assign(found.begin(), found.end());
+  return 0;
+}
+
+// Now and then a face is seen in one that lies on its side or stands on its head, but never as clearly.
+bool AreTurned(const std::vector<KDetectedFace>& upright, const std::vector<KDetectedFace>& all) {
+  constexpr KSingle clearRoll = 45;
+  return !all.empty() && std::abs(all[0].roll) > clearRoll &&
+         (upright.empty() || all[0].confidence > upright[0].confidence);
+}
+
 KResult Compare(const KPhoto& a, const KPhoto& b, KInt32* pScore) {
   const auto recordOf = [](const KPhoto& photo) {
     return static_cast<HKLRecord>(HKObject(photo.face->faceTemplate->records[0]));
@@ -74,11 +88,18 @@ KResult Compare(const KPhoto& a, const KPhoto& b, KInt32* pScore) {
   return 0;
 }
 
+bool Contains(const KRect& rect, double x, double y) {
+  return x >= rect.x && x < rect.x + rect.width && y >= rect.y && y < rect.y + rect.height;
+}
+
 KResult SavePicture(const std::string& folder, const KPhoto& photo) {
   constexpr KInt32 partOfFace = 70;
   KMarkedPicture picture;
   K_TRY(picture.Init(photo.image));
   const KRect& face = photo.face->boundingRect;
+  for (const KDetectedFace& other : photo.faces)
+    if (!Contains(face, other.x + other.width / 2, other.y + other.height / 2))
+      picture.Box(other.x, other.y, other.x + other.width, other.y + other.height, kMarkRed);
   picture.Box(face.x, face.y, face.x + face.width, face.y + face.height,
               photo.status == Status::Ok ? kMarkGreen : kMarkRed);
   for (const KLFeaturePoint& point : photo.face->featurePoints)
@@ -88,10 +109,10 @@ KResult SavePicture(const std::string& folder, const KPhoto& photo) {
 
 class People {
  public:
-  explicit People(int nameWidth) : nameWidth(nameWidth) {}
+  explicit People(KSizeType nameWidth) : nameWidth(nameWidth) {}
 
   KResult Tell(const KPhoto& photo) {
-    std::printf("%-*s  ", nameWidth, photo.name.c_str());
+    std::printf("%s  ", KInColumn(photo.name, nameWidth).c_str());
     if (photo.status != Status::Ok) return std::printf("%s\n", ReasonOf(photo.status)), 0;
     const Known* pAlike = nullptr;
     KInt32 score = 0;
@@ -100,7 +121,7 @@ class People {
     std::printf("person %zu in %3.0f ms", isKnown ? pAlike->person : count + 1, photo.milliseconds);
     if (pAlike)
       std::printf("   score %s%d with %s", isKnown ? "" : "at most ", score, pAlike->pPhoto->name.c_str());
-    if (photo.faceCount > 1) std::printf("   the clearest of %d faces", photo.faceCount);
+    if (photo.faces.size() > 1) std::printf("   the clearest of %zu faces", photo.faces.size());
     std::printf("\n");
     known.push_back({&photo, isKnown ? pAlike->person : ++count});
     return 0;
@@ -123,7 +144,7 @@ class People {
     return 0;
   }
 
-  int nameWidth;
+  KSizeType nameWidth;
   std::vector<Known> known;
   KSizeType count = 0;  // of people
 };
@@ -134,22 +155,17 @@ KResult KPhoto::Enrol() {
   constexpr KSingle anyRoll = 180;
   KRef<KStopwatch> stopwatch;
   KLParams params;
-  KListOf<KDetectedFace> faces;
+  std::vector<KDetectedFace> all;
   K_TRY(IsColourful(image, &isColourful));
   K_TRY(KStopwatchStartNew(stopwatch.Out()));
   K_TRY(FindBestFace(image, params, *this));
   milliseconds = KMillisecondsOf(stopwatch);
-  if (status == Status::Ok) {
-    K_TRY(KleDetectFaces(image, &params.detection, &faces));
-    faceCount = faces.count;
-    return 0;
-  }
-  if (!isColourful) return 0;  // most likely a fingerprint
-  KPhoto turned{*this};        // it may lie on its side or stand on its head
+  K_TRY(FindFaces(image, params, &faces));
   params.detection.maximalRoll = anyRoll;
-  K_TRY(FindBestFace(image, params, turned));
-  if (turned.status == Status::Ok) *this = turned;
-  return 0;
+  K_TRY(FindFaces(image, params, &all));
+  if (!AreTurned(faces, all)) return 0;
+  faces = all;
+  return FindBestFace(image, params, *this);
 }
 
 int KTellWhoIsWho(const std::string& folder, const std::vector<KPhoto>& photos) {

@@ -2,13 +2,14 @@
 
 #pragma once
 
+#include "biometrics/faces/detection/KDetectedFace.h"
 #include "biometrics/samples/KFace.h"
 #include "examples/verify/KNamedImage.h"
 
 struct KPhoto : KNamedImage {
   KBiometricStatus status = KBiometricStatus::None;  // Ok: the face has a template
   KRef<KLAttributes> face;                           // the clearest one; NULL: nobody is seen
-  KInt32 faceCount = 0;
+  std::vector<KDetectedFace> faces;                  // of all who are seen
   double milliseconds = 0;
   bool isColourful = false;  // as no picture of a fingerprint is
 

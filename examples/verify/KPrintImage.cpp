@@ -11,7 +11,11 @@ namespace {
 constexpr KSingle usualResolution = 500;
 
 // Screens and editors write their own 72, 96 or 150 into files, whatever these show.
-bool CanBeOfPrint(KSingle resolution) { return resolution >= 200 && resolution <= 5000; }
+// No hand is as wide as a scan of 500 that calls itself one of 250.
+bool CanBeOfPrint(KSingle resolution, KUInt32 width = 0) {
+  constexpr KSingle widest = 5;  // inches
+  return resolution >= 200 && resolution <= 5000 && KSingle(width) <= widest * resolution;
+}
 
 KResult RefuseFormat(const KText& fileName) {
   std::string names;
@@ -43,11 +47,12 @@ KResult KPrintImageFromImage(HKImage hImage, HKImage* phPrint, KSingle* pRefused
   K_TRY(KImagesConvert(hImage, kpfGrayscale8U, nullptr, nullptr, grey.Out()));
   const bool isStated =
       !grey->resolutionIsAspectRatio && grey->horzResolution > 0 && grey->vertResolution > 0;
-  const bool isUsable = isStated && CanBeOfPrint(grey->horzResolution) && CanBeOfPrint(grey->vertResolution);
+  const bool isUsable =
+      isStated && CanBeOfPrint(grey->horzResolution, grey->width) && CanBeOfPrint(grey->vertResolution);
   if (pRefusedResolution)
-    *pRefusedResolution = !isStated || isUsable                ? 0
-                          : CanBeOfPrint(grey->horzResolution) ? grey->vertResolution
-                                                               : grey->horzResolution;
+    *pRefusedResolution = !isStated || isUsable                             ? 0
+                          : CanBeOfPrint(grey->horzResolution, grey->width) ? grey->vertResolution
+                                                                            : grey->horzResolution;
   if (!isUsable) {
     grey->resolutionIsAspectRatio = false;
     K_TRY(KImageSetHorzResolution(grey, usualResolution));

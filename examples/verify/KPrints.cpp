@@ -42,16 +42,17 @@ KResult SavePicture(HKImage hImage, HKFRecord hRecord, const KText& fileName) {
   return picture.Save(fileName);
 }
 
-KResult Prepare(const KNamedImage& image, Print& print) {
-  constexpr KSingle widest = 2;  // inches: rolled prints have 1.6
+KResult Prepare(const KNamedImage& image, bool isAlone, Print& print) {
+  constexpr KSingle largest = 2.5;  // inches: rolled prints have 1.6
   KSingle refused;
   print.name = image.name;
   K_TRY(KPrintImageFromImage(image.image, print.image.Out(), &refused));
-  if (refused > 0)
-    std::printf("%s: says %.0f pixels per inch, which no fingerprint has: taken for 500\n",
-                print.name.c_str(), refused);
-  return KSingle(print.image->width) > widest * print.image->horzResolution
-             ? KErrorReportW(keFormat, u"The image is too wide for one finger: alone, it is taken for a hand")
+  KTellRefusedResolution(print.name, refused);
+  return KSingle(print.image->width) > largest * print.image->horzResolution ||
+                 KSingle(print.image->height) > largest * print.image->vertResolution
+             ? KErrorReportW(keFormat,
+                             isAlone ? u"The image is too large for one finger, and shows no hand"
+                                     : u"The image is too large for one finger: a hand has to come alone")
              : KResult(0);
 }
 
@@ -62,7 +63,9 @@ KResult Extract(Print& print) {
   KInt32 status;
   K_TRY(KfeCreate(extractor.Out()));
   const KUInt32 keepImage = kfeReturnNone;
+  const KUInt8 leastQuality = 157;  // landscapes have up to 156
   K_TRY(KfeSetParameter(extractor, kfeReturnedImage, &keepImage));
+  K_TRY(KfeSetParameter(extractor, kfeQualityThreshold, &leastQuality));
   K_TRY(KStopwatchStartNew(stopwatch.Out()));
   K_TRY(KfeExtract(extractor, print.image, KFPosition::Unknown, KFImpressionType::LiveScanPlain, &status,
                    print.features.Out()));
@@ -89,16 +92,19 @@ KResult Verify(const Print& enrolled, const Print& print) {
 
 int KVerifyPrints(const std::string& folder, const std::vector<KNamedImage>& prints) {
   Print first;
+  int status = 0;
   for (const KNamedImage& image : prints) {
     Print print;
-    if (Prepare(image, print) < 0 || Extract(print) < 0)
-      return KFail(image.name, "neither a face nor a clear fingerprint");
+    if (Prepare(image, prints.size() == 1, print) < 0 || Extract(print) < 0) {
+      status |= KFail(image.name, "neither a face nor a clear fingerprint");
+      continue;
+    }
     const bool isFirst = !first.record;
     const std::string path = folder + "/" + print.name;
     if (SavePicture(print.image, print.features, path + "-minutiae.png") < 0 ||
         (isFirst && KFileSave(path + ".kfr", print.record->ptr, print.record->size) < 0))
       return KFail(folder, "cannot be written to");
-    std::printf("%-*s  %3d minutiae in %4.1f ms", KNameWidth(prints), print.name.c_str(),
+    std::printf("%s  %3d minutiae in %4.1f ms", KInColumn(print.name, KNameWidth(prints)).c_str(),
                 print.features->subRecords[0]->minutiae.count, print.milliseconds);
     if (isFirst) {
       std::printf("   enrolled: %s.kfr\n", path.c_str());
@@ -107,6 +113,6 @@ int KVerifyPrints(const std::string& folder, const std::vector<KNamedImage>& pri
       return KFail(print.name, "cannot be compared");
     }
   }
-  std::printf("Pictures with the minutiae: %s/*-minutiae.png\n", folder.c_str());
-  return 0;
+  if (first.record) std::printf("Pictures with the minutiae: %s/*-minutiae.png\n", folder.c_str());
+  return status;
 }

@@ -29,23 +29,35 @@ static KResult Draw(const std::string& folder, std::vector<KNamedImage>* pImages
   return 0;
 }
 
-static KResult Read(const char* fileName, std::vector<KNamedImage>* pImages) {
+static KResult Read(const char* fileName, int number, KNamedImage* pImage) {
   KRef<KString> name;
   K_TRY(KPathGetFileName(fileName, name.Out()));
-  KNamedImage& image = pImages->emplace_back();
-  image.name = std::to_string(pImages->size()) + "-" + std::string(KStringViewA(name));
-  return KImageFileRead(fileName, image.image.Out());
+  pImage->name = std::to_string(number) + "-" + std::string(KStringViewA(name));
+  return KImageFileRead(fileName, pImage->image.Out());
 }
 
-static int ShowImages(const std::string& folder, const std::vector<KNamedImage>& images) {
-  std::vector<KPhoto> photos;
-  for (const KNamedImage& image : images)
-    if (photos.emplace_back(image).Enrol() < 0) return KFail(image.name, "cannot be searched for faces");
-  if (std::ranges::any_of(photos, &KPhoto::CanShowPeople)) return KTellWhoIsWho(folder, photos);
+static int ShowFingers(const std::string& folder, const std::vector<KNamedImage>& images) {
   if (images.size() > 1) return KVerifyPrints(folder, images);
   KHand hand;
   if (hand.FindFingers(images[0]) < 0) return KFail(images[0].name, "cannot be searched for fingers");
   return hand.fingers.size() > 1 ? KTellFingersApart(folder, hand) : KVerifyPrints(folder, images);
+}
+
+static int ShowImages(const std::string& folder, const std::vector<KNamedImage>& images) {
+  std::vector<KPhoto> photos;
+  std::vector<KNamedImage> others;
+  for (const KNamedImage& image : images) {
+    KPhoto photo(image);
+    if (photo.Enrol() < 0) return KFail(image.name, "cannot be searched for faces");
+    if (photo.CanShowPeople())
+      photos.push_back(photo);
+    else
+      others.push_back(image);
+  }
+  int status = 0;
+  if (!photos.empty()) status |= KTellWhoIsWho(folder, photos);
+  if (!others.empty()) status |= ShowFingers(folder, others);
+  return status;
 }
 
 int main(int argc, char** argv) {
@@ -57,7 +69,11 @@ int main(int argc, char** argv) {
   std::vector<KNamedImage> images;
   if (argc == 2)
     return Draw(folder, &images) < 0 ? KFail(folder, "cannot be written to") : KVerifyPrints(folder, images);
+  int status = 0;
   for (int i = 2; i < argc; i++)
-    if (Read(argv[i], &images) < 0) return KFail(argv[i], "cannot be read");
-  return ShowImages(folder, images);
+    if (KNamedImage image; Read(argv[i], i - 1, &image) < 0)
+      status |= KFail(argv[i], "cannot be read");
+    else
+      images.push_back(image);
+  return images.empty() ? status : status | ShowImages(folder, images);
 }

@@ -9,6 +9,7 @@
 #include "examples/verify/KPrintImage.h"
 #include "examples/verify/KPrints.h"
 #include "media/image/KImageCopy.h"
+#include "media/image/KImageRotateFlip.h"
 #include "tests/core/services/models/KTestDataFile.h"
 
 namespace {
@@ -22,10 +23,13 @@ class VerificationTest : public testing::Test {
   }
 };
 
-KPhoto Photo(const char* name, const KHeadPicture& picture) {
+KPhoto Photo(const char* name, const KHeadPicture& picture,
+             KImageRotateFlipType turn = KImageRotateFlipType::None) {
   KDrawnHead head;
+  KRef<KImage> image;
   EXPECT_EQ(KDrawHead(picture, &head), 0);
-  KPhoto photo({name, head.image});
+  EXPECT_EQ(KImageRotateFlip(head.image, turn, image.Out()), 0);
+  KPhoto photo({name, image});
   EXPECT_EQ(photo.Enrol(), 0);
   return photo;
 }
@@ -43,10 +47,10 @@ std::string WhatIsPrinted(const std::vector<KPhoto>& photos) {
 
 TEST_F(VerificationTest, TellsWhoIsWho) {
   const std::string told = WhatIsPrinted({Photo("first", {}), Photo("again", {.yaw = 8, .seed = 2}),
+                                          Photo("lying", {.seed = 3}, KImageRotateFlipType::Rotate90),
                                           Photo("empty", {.eyesX = -2000, .background = {40, 90, 200}})});
-  EXPECT_TRUE(std::regex_search(
-      told,
-      std::regex("first  person 1 .*\nagain  person 1 .*score \\d+ with first\nempty  nobody is found")))
+  EXPECT_TRUE(std::regex_search(told, std::regex("first  person 1 .*\nagain  person 1 .*score \\d+ with "
+                                                 "first\nlying  person 1 .*\nempty  nobody is found")))
       << told;
 }
 
@@ -75,6 +79,20 @@ TEST_F(VerificationTest, WantsImagesInPlaceOfTheirFolder) {
   const std::string path = folder.path.string();
   KRef<KImage> image;
   K_FAILS("-29 This is a folder: name the images in it (" + path + ")", KImageFileRead(path, image.Out()));
+}
+
+TEST_F(VerificationTest, AnUnclearPrintHidesNoOther) {
+  const KTestFolder folder;
+  std::filesystem::create_directory(folder.path);
+  KRef<KImage> first, again, empty;
+  K_OK(KPrintImageDraw(KDrawFinger(1), 1, first.Out()));
+  K_OK(KPrintImageDraw(KDrawFinger(1), 2, again.Out()));
+  K_OK(KImageCreate(kpfGrayscale8U, 300, 300, 0, 0, empty.Out()));
+  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(KVerifyPrints(folder.path.string(), {{"first", first}, {"empty", empty}, {"again", again}}), 1);
+  EXPECT_EQ(testing::internal::GetCapturedStderr().find("empty: neither a face nor a clear fingerprint"), 0);
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("the same finger"), std::string::npos);
 }
 
 TEST_F(VerificationTest, SaysThatTheFolderCannotBeWrittenTo) {
