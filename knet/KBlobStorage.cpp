@@ -33,11 +33,18 @@ KResult CreateBlob(const KBlobShape& shape, KBlobArena* pArena, HKBlob* phBlob) 
   return 0;
 }
 
-KResult HasBytes(HKBinaryReader hModel, KInt64 size) {  // from here on
+KResult GetBytesLeft(HKBinaryReader hReader, KInt64* pValue) {
   KInt64 length, position;
-  K_TRY(KStreamGetLength(hModel->stream, &length));
-  K_TRY(KBinaryReaderGetPosition(hModel, &position));
-  return size <= length - position ? KResult(0) : KErrorReportW(keFormat);
+  K_TRY(KStreamGetLength(hReader->stream, &length));
+  K_TRY(KBinaryReaderGetPosition(hReader, &position));
+  *pValue = std::max<KInt64>(length - position, 0);
+  return 0;
+}
+
+KResult HasBytes(HKBinaryReader hModel, KInt64 size) {  // from here on
+  KInt64 left;
+  K_TRY(GetBytesLeft(hModel, &left));
+  return size <= left ? KResult(0) : KErrorReportW(keFormat);
 }
 
 KResult ReadSingles(HKBinaryReader hModel, KBlob& blob) {
@@ -46,9 +53,13 @@ KResult ReadSingles(HKBinaryReader hModel, KBlob& blob) {
   return KBinaryReaderReadBytes(hModel, values.data(), values.size_bytes(), true, nullptr);
 }
 
+// The next bytes where they lie: the whole payload is in memory.
 KResult ReadBuffer(HKBinaryReader hModel, KSizeType size, HKBuffer* phBuffer) {
   K_TRY(HasBytes(hModel, KInt64(size)));
-  return KBinaryReaderReadNewBuffer(hModel, size, true, phBuffer);
+  const auto hPayload = dynamic_cast<HKMemoryStream>(HKStream(hModel->stream));
+  K_VALID(hPayload, hModel);
+  K_TRY(KBufferCreateSubBuffer(hPayload->buffer, KSizeType(hPayload->position), size, phBuffer));
+  return KStreamSeek(hPayload, KInt64(size), KSeekOrigin::Current);
 }
 
 KResult ReadHalves(HKBinaryReader hModel, KBlob& blob) {
@@ -99,8 +110,11 @@ KResult WriteIndexes(const KBlob& blob, HKBinaryWriter hWriter) {
 
 KResult KModelOpen(HKBinaryReader hReader, KUInt32 payloadSize, HKBinaryReader* phModel) {
   K_NOT_NULL(hReader);
+  KInt64 left;
+  K_TRY(GetBytesLeft(hReader, &left));
   KRef<KBuffer> payload;
-  K_TRY(KBinaryReaderReadNewBuffer(hReader, payloadSize, false, payload.Out()));
+  K_TRY(KBufferCreate(KSizeType(std::min<KInt64>(left, payloadSize)), payload.Out()));
+  K_TRY(KBinaryReaderReadBuffer(hReader, payload, true, nullptr));
   KRef<KMemoryStream> stream;
   K_TRY(KMemoryStreamCreateFromBuffer(payload, KFileAccess::Read, false, stream.Out()));
   return KBinaryReaderCreate(stream, KByteOrder::LittleEndian, phModel);

@@ -132,22 +132,23 @@ class Loader {
     if (encoding > half) return KErrorReportW(keNotImplemented);
     if (HasBasis()) K_TRY(ReadNumbers(reader, m.shapeLength, &m.basisMean));
     const KInt64 count = KInt64(m.treesPerStage) * m.leafCount * m.coefficientCount;  // in each stage
+    K_TRY(KListSetCapacity(&m.leaves, KInt32(m.stageCount * count)));  // they are most of the model
     for (KInt32 stage = 0; stage < m.stageCount; stage++)
       if (encoding == half)
         K_TRY(ReadHalves(count));
       else
         K_TRY(ReadNumbers(reader, count, &m.leaves));
-    K_TRY(KListSetCapacity(&m.leaves, m.leaves.count));  // they are most of the model
     if (HasBasis()) K_TRY(ReadNumbers(reader, KInt64(m.coefficientCount) * m.shapeLength, &m.basis));
     return 0;
   }
 
   KResult ReadHalves(KInt64 count) {
-    KListOf<KUInt16> halves;
-    K_TRY(ReadNumbers(reader, count, &halves));
+    KRef<KBuffer> halves;
+    K_TRY(KBinaryReaderReadNewBuffer(reader, sizeof(KUInt16) * KSizeType(count), true, halves.Out()));
     const KInt32 first = m.leaves.count;
-    K_TRY(m.leaves.SetCount(first + halves.count));
-    return KHalfToSingleArray(halves.begin(), m.leaves.begin() + first, halves.count);
+    K_TRY(m.leaves.SetCount(first + KInt32(count)));
+    return KHalfToSingleArray(static_cast<const KUInt16*>(halves->ptr), m.leaves.begin() + first,
+                              KInt32(count));
   }
 
   KResult ReadNodes() {

@@ -100,7 +100,7 @@ KResult KMemoryRealloc(void** ppBlock, KSizeType size) {
     *ppBlock = nullptr;
     return 0;
   }
-  void* pBlock = std::realloc(*ppBlock, size);
+  void* pBlock = *ppBlock ? std::realloc(*ppBlock, size) : AllocatePlain(size);
   if (!pBlock) return KErrorReportW(keOutOfMemory);
   *ppBlock = pBlock;
   return 0;
