@@ -80,6 +80,7 @@ KResult KLayerLoad(HKBinaryReader hModel, KBlobArena* pArena, HKLayer* phLayer) 
     K_TRY(KBlobRead(hModel, pArena, blob.Out()));
     K_TRY(layer->blobs.Add(blob));
   }
+  layer->Prepare();
   *phLayer = layer.Detach();
   return 0;
 }

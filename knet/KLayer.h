@@ -8,6 +8,7 @@
 
 #include "knet/KLayerFields.h"
 #include "knet/KRectification.h"
+#include "knet/KRows.h"
 
 K_ENUM(KLayerType, "KLT", Unknown = 0, Deconvolution = 1, Convolution = 2, ReLU = 3, Pooling = 4,
        InnerProduct = 5, Softmax = 6, BatchNorm = 7, Slice = 8, ElementWise = 9, Scale = 10, Input = 11,
@@ -18,8 +19,10 @@ inline constexpr KLayerType kltReshaper{15};  // stored like the others, but wit
 struct KTensor {  // of a run
   KBlobShape shape;
   KSingle* data = nullptr;
+  KInt32 heldRows = 0;  // that there is room for; `data` is where row 0 would lie. 0: for all
 
   std::span<KSingle> Values() const { return {data, KSizeType(shape.Count())}; }
+  KSSizeType PlaneSize() const { return KSSizeType(heldRows > 0 ? heldRows : shape[2]) * shape[3]; }
 };
 
 template <class T>
@@ -38,6 +41,7 @@ struct KLayerLinks {  // to the tensors on one side of a layer
 struct KLayerRun {
   KLayerLinks<KTensor*> bottoms, tops;  // the tops come with the shapes that the model file gives them
   KRectification rectification;         // the layer does the work of a rectifier behind it as well
+  KRows rows;                           // of the top that are wanted, if the layer makes some alone
   KInt64 workspaceSize = 0;             // floats that SetUp asks for
   KSingle* workspace = nullptr;
 };
@@ -49,6 +53,7 @@ struct KLayer : KObject {
   explicit KLayer(KLayerType t) : layerType(t) {}
 
   virtual KResult Transfer(KLayerFields&) { return 0; }
+  virtual void Prepare() {}  // once all is loaded
   virtual KResult SetUp(KLayerRun& run) const = 0;
   virtual KResult Forward(const KLayerRun& run) const = 0;
 
@@ -57,6 +62,9 @@ struct KLayer : KObject {
   virtual bool CanRectify() const { return false; }            // knows KLayerRun::rectification
   virtual KRectification Rectification() const { return {}; }  // when it does nothing else
   virtual KResult CheckFingerNet() const;                      // whether that back end runs it
+  // The rows of the bottom that some of the top are made of, also where there are none. No rows at all: the
+  // layer doesn't make some alone.
+  virtual KRows RowsSeen(KRows) const { return {}; }
 };
 using HKLayer = KLayer*;
 K_DECLARE_TYPE(KLayer);

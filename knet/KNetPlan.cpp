@@ -79,13 +79,18 @@ class StepBuilder {
   std::vector<KInt32> current;  // the tensor at each place of the network; -1: none yet
 };
 
-// A rectifier becomes part of the layer that it follows, when nobody wants the values between the two.
-void FoldRectifiers(KNetPlan& plan) {
-  std::vector<KInt32> readers(plan.tensors.size()), writers(plan.tensors.size(), -1);
+std::vector<KInt32> CountReaders(const KNetPlan& plan) {  // of each tensor
+  std::vector<KInt32> readers(plan.tensors.size());
   for (const KInt32 output : plan.outputs) readers[output]++;
   for (const KNetStep& step : plan.steps)
     for (const KInt32 bottom : step.bottoms) readers[bottom]++;
+  return readers;
+}
 
+// A rectifier becomes part of the layer that it follows, when nobody wants the values between the two.
+void FoldRectifiers(KNetPlan& plan) {
+  const std::vector<KInt32> readers = CountReaders(plan);
+  std::vector<KInt32> writers(plan.tensors.size(), -1);
   std::vector<KNetStep> steps;
   for (KNetStep& step : plan.steps) {
     const KInt32 bottom = step.bottoms.count > 0 ? step.bottoms[0] : inputTensor, writer = writers[bottom];
@@ -103,14 +108,36 @@ void FoldRectifiers(KNetPlan& plan) {
   plan.steps = std::move(steps);
 }
 
+// Where a tensor is too large for the processor's cache, the steps on both sides of it take turns: the first
+// makes a few rows, and the next one what these allow.
+void TakeTurns(KNetPlan& plan) {
+  constexpr KInt32 largeCount = 1 << 20, rowsAtATime = 8;
+  const std::vector<KInt32> readers = CountReaders(plan);
+  const auto makesRows = [](const KNetStep& step) { return step.layer->RowsSeen({0, 1}).Count() > 0; };
+  for (KSizeType i = plan.steps.size(); i-- > 1;) {
+    KNetStep &step = plan.steps[i - 1], &next = plan.steps[i];
+    KNetTensor& tensor = plan.tensors[step.tops[0]];
+    step.followsNext = makesRows(step) && makesRows(next) && next.bottoms[0] == step.tops[0] &&
+                       readers[step.tops[0]] == 1 && tensor.shape[0] == 1 &&
+                       tensor.shape.Count() >= largeCount;
+    if (!step.followsNext) continue;
+    if (!next.followsNext) next.rowsAtATime = rowsAtATime;
+    const KInt64 seen = next.layer->RowsSeen({0, next.rowsAtATime}).Count();
+    step.rowsAtATime = tensor.heldRows = KInt32(std::min<KInt64>(seen, tensor.shape[2]));
+  }
+}
+
 // Tensors share a buffer when the one is no longer wanted before the other is written.
 class BufferDivision {
  public:
   explicit BufferDivision(KNetPlan& p)
       : plan(p), lastSteps(p.tensors.size()), buffers(p.tensors.size(), -1), isHeld(p.tensors.size()) {
-    for (KSizeType i = 0; i < plan.steps.size(); i++)
+    for (KSizeType i = 0; i < plan.steps.size(); i++) {
+      KSizeType last = i;
+      while (plan.steps[last].followsNext) last++;
       for (const auto* pLinks : {&plan.steps[i].bottoms, &plan.steps[i].tops})
-        for (const KInt32 tensor : *pLinks) lastSteps[tensor] = i;
+        for (const KInt32 tensor : *pLinks) lastSteps[tensor] = last;
+    }
     for (const KInt32 output : plan.outputs) lastSteps[output] = plan.steps.size();
   }
 
@@ -118,9 +145,8 @@ class BufferDivision {
     for (KSizeType i = 0; i < plan.steps.size(); i++) {
       const KNetStep& step = plan.steps[i];
       for (const KInt32 top : step.tops) Hold(top, CanTakeOver(step, i) ? Release(step.bottoms[0]) : Take());
-      for (const auto* pLinks : {&step.bottoms, &step.tops})
-        for (const KInt32 tensor : *pLinks)
-          if (lastSteps[tensor] == i && isHeld[tensor]) free.push_back(Release(tensor));
+      for (KInt32 tensor = 0; tensor < KInt32(isHeld.size()); tensor++)
+        if (lastSteps[tensor] == i && isHeld[tensor]) free.push_back(Release(tensor));
     }
     std::vector<KInt64> offsets;
     for (const KInt64 size : sizes) offsets.push_back(std::exchange(plan.size, plan.size + RoundUp(size)));
@@ -144,7 +170,7 @@ class BufferDivision {
     buffers[tensor] = buffer;
     isHeld[tensor] = true;
     KInt64& size = sizes[buffer];
-    size = std::max<KInt64>(size, plan.tensors[tensor].shape.Count());
+    size = std::max(size, plan.tensors[tensor].Count());
   }
   KInt32 Release(KInt32 tensor) {
     isHeld[tensor] = false;
@@ -179,6 +205,7 @@ KResult KNetPlanCreate(HKNet hNet, const KBlobShape& inputShape, std::span<const
   StepBuilder builder(*hNet, *plan);
   K_TRY(builder.Build());
   FoldRectifiers(*plan);
+  TakeTurns(*plan);
   BufferDivision(*plan).Divide();
   plan->workspaceOffset = std::exchange(plan->size, plan->size + builder.workspaceSize);
   *phPlan = plan.Detach();

@@ -9,13 +9,18 @@
 
 struct KNetTensor {
   KBlobShape shape;
-  KInt64 offset = 0;  // into the block, in floats
+  KInt64 offset = 0;    // into the block, in floats
+  KInt32 heldRows = 0;  // that there is room for; 0: for all
+
+  KInt64 Count() const { return heldRows > 0 ? KInt64(shape[1]) * heldRows * shape[3] : shape.Count(); }
 };
 
 struct KNetStep {
   KRef<KLayer> layer;
   KLayerLinks<KInt32> bottoms, tops;  // places in `tensors`
   KRectification rectification;
+  KInt32 rowsAtATime = K_INT_MAX;
+  bool followsNext = false;  // makes the rows that the next step asks for
 };
 
 struct KNetPlan final : KObject {

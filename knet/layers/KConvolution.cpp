@@ -39,12 +39,14 @@ struct Layout {
   }
 };
 
-void FillOffsets(const Layout& layout, KInt32* pOffset) {
+void FillTaps(const Layout& layout, KConvolutionTap* pTap) {
+  const Axis &y = layout.y, &x = layout.x;
   for (KInt32 channel = 0; channel < layout.channels; channel++)
-    for (KInt32 i = 0; i < layout.y.kernel; i++)
-      for (KInt32 j = 0; j < layout.x.kernel; j++)
-        *pOffset++ = KInt32(layout.OffsetOf(channel, layout.y.PhaseOf(i), layout.x.PhaseOf(j)) +
-                            KInt64(layout.y.ShiftOf(i)) * layout.width + layout.x.ShiftOf(j));
+    for (KInt32 i = 0; i < y.kernel; i++)
+      for (KInt32 j = 0; j < x.kernel; j++)
+        *pTap++ = {.weight = (channel * y.StoredCount() + y.skipped + i) * x.StoredCount() + x.skipped + j,
+                   .input = KInt32(layout.OffsetOf(channel, y.PhaseOf(i), x.PhaseOf(j)) +
+                                   KInt64(y.ShiftOf(i)) * layout.width + x.ShiftOf(j))};
 }
 
 // Every stride-th value of the row from `begin` on; what lies outside is 0.
@@ -62,16 +64,17 @@ void FillOffsets(const Layout& layout, KInt32* pOffset) {
   std::fill(pPacked + inside.last, pPacked + width, 0.f);
 }
 
-K_VECTORISED void Pack(const Layout& layout, const KSingle* pInput, KInt32 firstRow, KInt32 rowCount,
-                       KSingle* pPacked) {
+K_VECTORISED void Pack(const Layout& layout, const KConvolutionData& data, KRows rows, KSingle* pPacked) {
   const Axis &y = layout.y, &x = layout.x;
-  for (KInt32 channel = 0; channel < layout.channels; channel++, pInput += KInt64(y.input) * x.input)
+  const KInt64 lastInput = std::min<KInt64>(y.Seen(rows).last, y.input);
+  const KSingle* pInput = data.input;
+  for (KInt32 channel = 0; channel < layout.channels; channel++, pInput += data.inputPlane)
     for (KInt32 phaseY = 0; phaseY < y.phases; phaseY++)
       for (KInt32 phaseX = 0; phaseX < x.phases; phaseX++) {
         KSingle* pRow = pPacked + layout.OffsetOf(channel, phaseY, phaseX);
-        for (KInt32 i = 0; i < rowCount + y.Reach(); i++, pRow += layout.width) {
-          const KInt64 row = KInt64(firstRow + i) * y.stride + y.FirstInput(phaseY);
-          if (row >= 0 && row < y.input)
+        for (KInt64 i = rows.first; i < rows.last + y.Reach(); i++, pRow += layout.width) {
+          const KInt64 row = i * y.stride + y.FirstInput(phaseY);
+          if (row >= 0 && row < lastInput)
             PackRow(pInput + row * x.input, x, x.FirstInput(phaseX), pRow, layout.width);
           else
             std::fill_n(pRow, layout.width, 0.f);
@@ -104,7 +107,7 @@ struct TileOutput {
 
 bool IsPointwise(const KConvolution& c) {  // each output sees one place of the input
   const auto fits = [](const KConvolutionAxis& axis) {
-    return axis.kernel == 1 && axis.stride == 1 && axis.pad == 0;
+    return axis.StoredCount() == 1 && axis.stride == 1 && axis.pad == 0;
   };
   return fits(c.y) && fits(c.x);
 }
@@ -113,36 +116,36 @@ bool IsPointwise(const KConvolution& c) {  // each output sees one place of the 
 // apart that the processor's cache would keep only a few.
 void ConvolvePoints(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
   const KInt32 largestTile = variant.width * variant.maxVectors;
-  const KSSizeType placeCount = KSSizeType(c.y.output) * c.x.output;
-  auto* pOffsets = reinterpret_cast<KInt32*>(data.workspace);
-  KSingle *pGathered = data.workspace + c.channels, results[variant.maxRows * variant.maxColumns];
-  for (KSSizeType place = 0; place < placeCount; place += largestTile) {
-    const KInt32 count = KInt32(std::min<KSSizeType>(largestTile, placeCount - place)),
+  const KSSizeType lastPlace = data.rows.last * c.x.output;
+  const std::span taps(reinterpret_cast<KConvolutionTap*>(data.workspace), KSizeType(c.channels));
+  KSingle *pGathered = data.workspace + 2 * c.channels, results[variant.maxRows * variant.maxColumns];
+  for (KSSizeType place = data.rows.first * c.x.output; place < lastPlace; place += largestTile) {
+    const KInt32 count = KInt32(std::min<KSSizeType>(largestTile, lastPlace - place)),
                  vectorCount = variant.VectorsFor(count), columns = vectorCount * variant.width;
-    for (KInt32 i = 0; i < c.channels; i++) pOffsets[i] = i * columns;
+    for (KInt32 i = 0; i < c.channels; i++) taps[KSizeType(i)] = {i, i * columns};
     if (count == largestTile) {
-      variant.gatherColumns(data.input + place, placeCount, c.channels, pGathered);
+      variant.gatherColumns(data.input + place, data.inputPlane, c.channels, pGathered);
     } else {
       for (KInt32 i = 0; i < c.channels; i++)
-        std::fill(std::copy_n(data.input + place + i * placeCount, count, pGathered + pOffsets[i]),
-                  pGathered + pOffsets[i] + columns, 0.f);
+        std::fill(std::copy_n(data.input + place + i * data.inputPlane, count, pGathered + i * columns),
+                  pGathered + (i + 1) * columns, 0.f);
     }
     for (KInt32 channel = 0; channel < c.outputs; channel += variant.rows) {
       const KInt32 rows = std::min(variant.rows, c.outputs - channel);
       const KConvolutionTile tile{.weights = data.weights + KSSizeType(channel) * c.channels,
                                   .bias = data.bias ? data.bias + channel : nullptr,
+                                  .weightCount = c.channels,
                                   .inputs = pGathered,
-                                  .offsets = pOffsets,
-                                  .count = c.channels,
+                                  .taps = taps,
                                   .vectorCount = vectorCount,
                                   .rectification = data.rectification};
-      KSingle* pOutput = data.output + channel * placeCount + place;
+      KSingle* pOutput = data.output + channel * data.outputPlane + place;
       if (count == columns) {
-        variant.computers[rows - 1](tile, pOutput, placeCount);
+        variant.computers[rows - 1](tile, pOutput, data.outputPlane);
       } else {
         variant.computers[rows - 1](tile, results, columns);
         for (KInt32 row = 0; row < rows; row++)
-          std::copy_n(results + row * columns, count, pOutput + row * placeCount);
+          std::copy_n(results + row * columns, count, pOutput + row * data.outputPlane);
       }
     }
   }
@@ -152,26 +155,26 @@ void ConvolvePoints(const KConvolution& c, const KConvolutionData& data, const K
 
 KInt64 KConvolutionGetWorkspaceSize(const KConvolution& c) {
   if (KConvolutionIsDepthwise(c)) return 0;
-  if (IsPointwise(c)) return KInt64(c.channels) * (1 + KConvolutionVariant::maxColumns);
-  return Layout(c).size + KInt64(c.channels) * c.y.kernel * c.x.kernel;
+  if (IsPointwise(c)) return KInt64(c.channels) * (2 + KConvolutionVariant::maxColumns);
+  return Layout(c).size + 2 * KInt64(c.channels) * c.y.kernel * c.x.kernel;
 }
 
 void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
   if (KConvolutionIsDepthwise(c)) return variant.convolveDepthwise(c, data);
   if (IsPointwise(c)) return ConvolvePoints(c, data, variant);
   const Layout layout(c);
-  const KInt32 weightCount = c.channels * c.y.kernel * c.x.kernel,
+  const KInt32 weightCount = c.channels * c.y.StoredCount() * c.x.StoredCount(),
+               tapCount = c.channels * c.y.kernel * c.x.kernel,
                largestTile = variant.width * variant.maxVectors;
-  auto* pOffsets = reinterpret_cast<KInt32*>(data.workspace);
-  KSingle* pPacked = data.workspace + weightCount;
-  FillOffsets(layout, pOffsets);
+  const std::span taps(reinterpret_cast<KConvolutionTap*>(data.workspace), KSizeType(tapCount));
+  KSingle* pPacked = data.workspace + 2 * tapCount;
+  FillTaps(layout, taps.data());
   std::fill_n(pPacked + layout.size - KConvolutionVariant::maxColumns, KConvolutionVariant::maxColumns, 0.f);
 
-  const KSSizeType channelSize = KSSizeType(c.y.output) * c.x.output;
   KSingle results[KConvolutionVariant::maxRows * KConvolutionVariant::maxColumns];
-  for (KInt32 firstRow = 0; firstRow < c.y.output; firstRow += layout.height) {
-    const KInt32 height = std::min(layout.height, c.y.output - firstRow);
-    Pack(layout, data.input, firstRow, height, pPacked);
+  for (KInt64 first = data.rows.first; first < data.rows.last; first += layout.height) {
+    const KInt32 height = KInt32(std::min<KInt64>(layout.height, data.rows.last - first));
+    Pack(layout, data, {first, first + height}, pPacked);
     const KInt32 placeCount = (height - 1) * layout.width + c.x.output;
     for (KInt32 place = 0; place < placeCount; place += largestTile) {
       const KInt32 vectorCount = variant.VectorsFor(placeCount - place),
@@ -180,15 +183,15 @@ void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvo
         const KInt32 rows = std::min(variant.rows, c.outputs - channel);
         const KConvolutionTile tile{.weights = data.weights + KSSizeType(channel) * weightCount,
                                     .bias = data.bias ? data.bias + channel : nullptr,
+                                    .weightCount = weightCount,
                                     .inputs = pPacked + place,
-                                    .offsets = pOffsets,
-                                    .count = weightCount,
+                                    .taps = taps,
                                     .vectorCount = vectorCount,
                                     .rectification = data.rectification};
-        const TileOutput output{data.output + channel * channelSize + KSSizeType(firstRow) * c.x.output,
-                                channelSize, c.x.output, layout.width, height};
+        const TileOutput output{data.output + channel * data.outputPlane + first * c.x.output,
+                                data.outputPlane, c.x.output, layout.width, height};
         if (output.IsInOneRow(place, columns)) {
-          variant.computers[rows - 1](tile, output.At(place), channelSize);
+          variant.computers[rows - 1](tile, output.At(place), data.outputPlane);
         } else {
           variant.computers[rows - 1](tile, results, columns);
           output.Copy(results, rows, columns, place);
@@ -200,7 +203,10 @@ void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvo
 
 bool KConvolutionIsDepthwise(const KConvolution& c) {
   const auto fits = [](const KConvolutionAxis& axis) {
-    return (axis.kernel == 3 || axis.kernel == 4) && axis.stride <= 2 && axis.pad == 1 && axis.dilation == 1;
+    const bool isWhole = axis.stride == 1 && axis.pad == 1, isHalved = axis.stride == 2 && axis.pad <= 1;
+    return axis.kernel == 3 && axis.dilation == 1 && (isWhole || isHalved) &&
+           axis.input == axis.stride * axis.output;
   };
-  return c.channels == 1 && c.outputs == 1 && fits(c.y) && fits(c.x) && c.y.kernel == c.x.kernel;
+  return c.channels == 1 && c.outputs == 1 && fits(c.y) && fits(c.x) && c.y.stride == c.x.stride &&
+         c.y.pad == c.x.pad && c.x.output >= KConvolutionVariant::leastWidth;
 }

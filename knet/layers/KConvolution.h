@@ -9,10 +9,18 @@
 #include <span>
 
 #include "knet/KRectification.h"
+#include "knet/KRows.h"
 
 struct KConvolutionAxis {  // how the kernel moves along the rows, or along the columns
   KInt32 input, output;    // sizes
   KInt32 kernel, stride, pad, dilation;
+  KInt32 skipped = 0;  // weights that are stored before those of the kernel
+
+  KInt32 StoredCount() const { return skipped + kernel; }
+  KRows Seen(KRows outputs) const {  // the inputs that they are made of, also where there are none
+    return {outputs.first * stride - pad,
+            (outputs.last - 1) * stride - pad + KInt64(kernel - 1) * dilation + 1};
+  }
 };
 
 // Of the places begin, begin + stride ... those inside of a row of `size` values are [first, last).
@@ -30,26 +38,33 @@ struct KConvolution {
 };
 
 struct KConvolutionData {
-  const KSingle *weights, *bias;  // [outputs, channels, rows of the kernel, columns]; a bias of NULL: none
+  const KSingle *weights, *bias;  // [outputs, channels, stored rows, stored columns]; a bias of NULL: none
   KRectification rectification;
+  KRows rows;  // that are wanted
   const KSingle* input;
+  KSSizeType inputPlane;  // how far channels are apart
   KSingle* output;
+  KSSizeType outputPlane;
   KSingle* workspace;
 };
 
-// A few output channels, at as many adjoining places as fill a few vectors:
-//   outputs[row][column] = bias[row] + sum over i of weights[row][i] * inputs[offsets[i] + column]
+struct KConvolutionTap {  // where a weight is, and the first input that it is multiplied with
+  KInt32 weight, input;
+};
+
+// A few output channels, at as many adjoining places as fill a few vectors. Each tap adds to the outputs:
+//   outputs[row][column] += weights[row][tap.weight] * inputs[tap.input + column]
 struct KConvolutionTile {
   const KSingle *weights, *bias;
+  KInt32 weightCount;  // of each row
   const KSingle* inputs;
-  const KInt32* offsets;
-  KInt32 count;        // of the offsets, and of each row's weights
+  std::span<const KConvolutionTap> taps;
   KInt32 vectorCount;  // that the columns fill
   KRectification rectification;
 };
 
 struct KConvolutionVariant {  // for processors with vectors of one width
-  static constexpr KInt32 maxRows = 8, maxVectors = 3, maxColumns = 48;
+  static constexpr KInt32 leastWidth = 4, maxRows = 8, maxVectors = 3, maxColumns = 48;
   using ComputeTile = void (*)(const KConvolutionTile& tile, KSingle* pOutputs, KSSizeType rowDistance);
 
   KInt32 rows, width;                          // of the largest tile, and of a vector
@@ -68,5 +83,6 @@ KInt64 KConvolutionGetWorkspaceSize(const KConvolution& convolution);  // floats
 void KConvolve(const KConvolution& convolution, const KConvolutionData& data,
                const KConvolutionVariant& variant = KConvolutionVariants().front());
 
-// A kernel of 3 x 3 or 4 x 4 over a single channel, with a pad of 1, needs neither packing nor a workspace.
+// A kernel of 3 x 3 over a single channel that keeps the image's size, or halves it, needs neither packing
+// nor a workspace.
 bool KConvolutionIsDepthwise(const KConvolution& convolution);

@@ -12,6 +12,7 @@ struct KernelLayer : KLayer {
   KInt32 output = -1, hasBias = 1;
   KLayerPair pad, kernel, stride{1, 1}, dilation{1, 1};
   KInt32 group = 1, channelAxis = 1;
+  KLayerPair skipped;  // first rows and columns of all kernels that are zeros
 
   using KLayer::KLayer;
   KResult Transfer(KLayerFields& fields) override;
@@ -23,8 +24,13 @@ struct KernelLayer : KLayer {
   KConvolution Between(const KBlobShape& large, const KBlobShape& small) const {
     return {.channels = large[1] / group,
             .outputs = small[1] / group,
-            .y = {large[2], small[2], kernel.y, stride.y, pad.y, dilation.y},
-            .x = {large[3], small[3], kernel.x, stride.x, pad.x, dilation.x}};
+            .y = Axis(&KLayerPair::y, large[2], small[2]),
+            .x = Axis(&KLayerPair::x, large[3], small[3])};
+  }
+  KConvolutionAxis Axis(KInt32 KLayerPair::*side, KInt32 input, KInt32 output) const {
+    const KInt32 before = skipped.*side;
+    return {input,          output, kernel.*side - before, stride.*side, pad.*side - before * dilation.*side,
+            dilation.*side, before};
   }
 };
 
@@ -58,11 +64,27 @@ KResult KernelLayer::CheckTensors(const KLayerRun& run) const {
 
 struct KLayerConvolution final : KernelLayer {
   KLayerConvolution() : KernelLayer(KLayerType::Convolution) {}
+  void Prepare() override;
   KResult SetUp(KLayerRun& run) const override;
   KResult Forward(const KLayerRun& run) const override;
   bool CanRectify() const override { return true; }
+  KRows RowsSeen(KRows rows) const override { return Axis(&KLayerPair::y, 0, 0).Seen(rows); }
   KResult CheckFingerNet() const override;
 };
+
+// Images that have a border at their end alone are stored as ones with a border all around, and kernels whose
+// first row and column are zeros.
+void KLayerConvolution::Prepare() {
+  bool skipsRow = pad.y >= dilation.y && kernel.y > 1, skipsColumn = pad.x >= dilation.x && kernel.x > 1;
+  const std::span<const KSingle> weights = blobs.count > 0 ? KBlobValues(blobs[0]) : std::span<KSingle>();
+  const KSizeType size = KSizeType(kernel.y) * KSizeType(kernel.x);
+  for (KSizeType first = 0; first + size <= weights.size() && (skipsRow || skipsColumn); first += size) {
+    const KSingle* pKernel = &weights[first];
+    for (KInt32 j = 0; j < kernel.x; j++) skipsRow &= pKernel[j] == 0;
+    for (KInt32 i = 0; i < kernel.y; i++) skipsColumn &= pKernel[i * kernel.x] == 0;
+  }
+  skipped = {skipsRow, skipsColumn};
+}
 
 KResult KLayerConvolution::SetUp(KLayerRun& run) const {
   K_TRY(CheckTensors(run));
@@ -80,16 +102,17 @@ KResult KLayerConvolution::SetUp(KLayerRun& run) const {
 KResult KLayerConvolution::Forward(const KLayerRun& run) const {
   const KTensor &bottom = *run.bottoms[0], &top = *run.tops[0];
   const KConvolution convolution = Between(bottom.shape, top.shape);
-  const KSSizeType inputSize = KSSizeType(convolution.channels) * bottom.shape.Count(2),
-                   outputSize = KSSizeType(convolution.outputs) * top.shape.Count(2),
-                   weightCount = blobs[0]->shape.Count() / group;
+  const KSSizeType weightCount = blobs[0]->shape.Count() / group;
   for (KSSizeType i = 0; i < KSSizeType(bottom.shape[0]) * group; i++) {
     const KSSizeType g = i % group;
     KConvolve(convolution, {.weights = blobs[0]->data + g * weightCount,
                             .bias = hasBias ? blobs[1]->data + g * convolution.outputs : nullptr,
                             .rectification = run.rectification,
-                            .input = bottom.data + i * inputSize,
-                            .output = top.data + i * outputSize,
+                            .rows = run.rows,
+                            .input = bottom.data + i * convolution.channels * bottom.PlaneSize(),
+                            .inputPlane = bottom.PlaneSize(),
+                            .output = top.data + i * convolution.outputs * top.PlaneSize(),
+                            .outputPlane = top.PlaneSize(),
                             .workspace = run.workspace});
   }
   return 0;

@@ -104,6 +104,40 @@ TEST(KNetTest, LayersInPlaceHarmNobody) {
   EXPECT_EQ(Activations(inPlace.Load(), input, 2), a);
 }
 
+// Layers of large images take turns, a few rows at a time, unless somebody wants all that is between them.
+TEST(KNetTest, LayersThatTakeTurnsGiveTheSame) {
+  NetWriter writer({1, 2, 900, 620});
+  KInt32 x = writer.Convolution(0, {.outputs = 3, .kernel = 5, .pad = 1, .dilation = 2});
+  x = writer.ReLU(writer.Convolution(x, {.outputs = 9, .kernel = 3, .pad = 1, .group = 3}));
+  x = writer.Convolution(x, {.outputs = 9, .kernel = 4, .stride = 1, .pad = 3, .group = 9});
+  x = writer.Convolution(x, {.outputs = 40, .kernel = 1, .stride = 4});
+  x = writer.Convolution(x, {.outputs = 41, .kernel = 2, .stride = 3});
+  writer.GlobalAverage(x);
+  const KRef<KNet> net = writer.Load();
+  const KRef<KBlob> input = writer.random.Blob(writer.blobs[0]);
+  KRef<KBlob> outputs[7];
+  K_OK(KNetRun(net, input, {1, 2, 3, 4, 5, 6, 7}, outputs));
+  EXPECT_EQ(Activations(net, input, 6), Values(outputs[5]));
+  EXPECT_EQ(Activations(net, input), Values(outputs[6]));
+}
+
+// A border at the end of the image alone is stored as zeros that all kernels begin with.
+TEST(KNetTest, KernelsMayBeginWithZeros) {
+  NetWriter writer({1, 6, 36, 28});
+  const KInt32 x = writer.Convolution(0, {.outputs = 6, .kernel = 4, .stride = 2, .pad = 1, .group = 6});
+  writer.Convolution(x, {.outputs = 5, .kernel = 4, .stride = 2, .pad = 1});
+  const KRef<KBlob> input = writer.random.Blob(writer.blobs[0]);
+  const auto activations = [&](KSingle first) {
+    for (const NetWriter::Layer& layer : std::span(writer.layers).subspan(1))
+      for (KInt32 i = 0; i < layer.weights[0]->shape.Count(); i++)
+        if (i % 4 == 0 || i % 16 < 4) layer.weights[0]->data[i] = first;
+    return Activations(writer.Load(), input);
+  };
+  const std::vector<KSingle> skipped = activations(0), multiplied = activations(1e-30f);
+  ASSERT_EQ(skipped.size(), 5u * 9 * 7);
+  for (KSizeType i = 0; i < skipped.size(); i++) EXPECT_NEAR(skipped[i], multiplied[i], 1e-5);
+}
+
 TEST(KNetTest, EightThreadsRunOneNetwork) {
   NetWriter writer = SmallNet();
   writer.InnerProduct(writer.layers.back().tops[0], 4);
