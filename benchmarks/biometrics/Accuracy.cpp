@@ -362,7 +362,7 @@ KResult ReadFolder(const char* folder, const Mode& mode, std::vector<Print>* pPr
   const auto isAgain = [](const Print& print) { return print.impression > 0; };
   const auto isOther = [&](const Print& print) { return print.finger != pPrints->front().finger; };
   if (std::ranges::any_of(*pPrints, isAgain) && std::ranges::any_of(*pPrints, isOther)) return 0;
-  return KErrorReportN(keFileNotFound, u"No pairs to compare among files named FINGER_IMPRESSION", folder);
+  return KErrorReportN(keFileNotFound, u"No pairs to compare: files have to be named like 101_1.png", folder);
 }
 
 std::vector<Print> DrawPrints() {
