@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "core/base/KVectorised.h"
+#include "knet/layers/KWinograd.h"
 
 namespace {
 
@@ -156,12 +157,14 @@ void ConvolvePoints(const KConvolution& c, const KConvolutionData& data, const K
 KInt64 KConvolutionGetWorkspaceSize(const KConvolution& c) {
   if (KConvolutionIsDepthwise(c)) return 0;
   if (IsPointwise(c)) return KInt64(c.channels) * (2 + KConvolutionVariant::maxColumns);
+  if (KWinogradFits(c)) return KWinogradGetWorkspaceSize(c);
   return Layout(c).size + 2 * KInt64(c.channels) * c.y.kernel * c.x.kernel;
 }
 
 void KConvolve(const KConvolution& c, const KConvolutionData& data, const KConvolutionVariant& variant) {
   if (KConvolutionIsDepthwise(c)) return variant.convolveDepthwise(c, data);
   if (IsPointwise(c)) return ConvolvePoints(c, data, variant);
+  if (KWinogradFits(c)) return KWinogradConvolve(c, data, variant);
   const Layout layout(c);
   const KInt32 weightCount = c.channels * c.y.StoredCount() * c.x.StoredCount(),
                tapCount = c.channels * c.y.kernel * c.x.kernel,

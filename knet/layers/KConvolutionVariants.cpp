@@ -1,41 +1,16 @@
 // The inner loops of convolutions, written once for vectors of any width.
 
-#include <utility>
-
 #include "knet/layers/KConvolution.h"
+#include "knet/layers/KVector.h"
 
 namespace {
 
-template <int width>
-struct Vector {
-  using Type [[gnu::vector_size(width * sizeof(KSingle)), gnu::aligned(alignof(KSingle)), gnu::may_alias]] =
-      KSingle;
-};
-template <>
-struct Vector<1> {
-  using Type = KSingle;
-};
-
 // ---- Tiles ----
-
-// A vector type that is deduced forgets how it is aligned: functions are told the width in its place.
-template <int width>
-[[gnu::always_inline]] inline void Rectify(const KRectification& rectification,
-                                           typename Vector<width>::Type& value) {
-  using V = typename Vector<width>::Type;
-  if (!rectification.isWanted) return;
-  if (rectification.HasLimit()) {
-    value = value > 0 ? value : V{};  // also in place of NaN, which a rectifier keeps
-    value = value > rectification.greatest ? V{} + rectification.greatest : value;
-  } else {
-    value = value < 0 ? V{} : value;
-  }
-}
 
 template <int width, int rows, int vectors>
 [[gnu::always_inline]] inline void ComputeTile(const KConvolutionTile& tile, KSingle* pOutputs,
                                                KSSizeType rowDistance) {
-  using V = typename Vector<width>::Type;
+  using V = typename KVector<width>::Type;
   V sums[rows][vectors];
   for (int row = 0; row < rows; row++)
     for (V& sum : sums[row]) sum = V{} + (tile.bias ? tile.bias[row] : 0);
@@ -51,7 +26,7 @@ template <int width, int rows, int vectors>
     }
   }
   for (auto& row : sums)
-    for (V& sum : row) Rectify<width>(tile.rectification, sum);
+    for (V& sum : row) KVectorRectify<width>(tile.rectification, sum);
   for (int row = 0; row < rows; row++, pOutputs += rowDistance)
     for (int v = 0; v < vectors; v++) reinterpret_cast<V*>(pOutputs)[v] = sums[row][v];
 }
@@ -67,7 +42,7 @@ template <int width, int rows>
 template <int width>
 [[gnu::always_inline]] inline void GatherColumns(const KSingle* pInput, KSSizeType rowDistance,
                                                  KInt32 rowCount, KSingle* pGathered) {
-  using V = typename Vector<width>::Type;
+  using V = typename KVector<width>::Type;
   V* pOutput = reinterpret_cast<V*>(pGathered);
   for (KInt32 row = 0; row < rowCount; row++, pInput += rowDistance)
     for (int v = 0; v < KConvolutionVariant::maxVectors; v++)
@@ -76,47 +51,33 @@ template <int width>
 
 // ---- Kernels of 3 x 3 over a single channel ----
 
-template <int width, int first, int step, int... i>
-[[gnu::always_inline]] inline typename Vector<width>::Type Pick(typename Vector<width>::Type a,
-                                                                typename Vector<width>::Type b,
-                                                                std::integer_sequence<int, i...>) {
-  return __builtin_shufflevector(a, b, (first + step * i)...);
-}
-
-// Every step-th value of two vectors, from the first on.
-template <int width, int first, int step>
-[[gnu::always_inline]] inline typename Vector<width>::Type Pick(typename Vector<width>::Type a,
-                                                                typename Vector<width>::Type b) {
-  return Pick<width, first, step>(a, b, std::make_integer_sequence<int, width>());
-}
-
 template <int width>
 struct Columns {  // what those of the kernel see in a row, for as many outputs as a vector has values
-  typename Vector<width>::Type values[3] = {};
+  typename KVector<width>::Type values[3] = {};
 };
 
 template <int width, int stride, int pad>
 [[gnu::always_inline]] inline Columns<width> See(const KSingle* pRow, bool isFirst, bool isLast) {
-  using V = typename Vector<width>::Type;
+  using V = typename KVector<width>::Type;
   const V* pVectors = reinterpret_cast<const V*>(pRow);
   const V before = V{} + (isFirst ? 0 : pRow[-1]), after = V{} + (isLast ? 0 : pRow[stride * width]);
   if constexpr (stride == 1) {
     const V here = pVectors[0];
-    return {{Pick<width, width - 1, 1>(before, here), here, Pick<width, 1, 1>(here, after)}};
+    return {{KVectorPick<width, width - 1, 1>(before, here), here, KVectorPick<width, 1, 1>(here, after)}};
   } else {
-    const V even = Pick<width, 0, 2>(pVectors[0], pVectors[1]),
-            odd = Pick<width, 1, 2>(pVectors[0], pVectors[1]);
+    const V even = KVectorPick<width, 0, 2>(pVectors[0], pVectors[1]),
+            odd = KVectorPick<width, 1, 2>(pVectors[0], pVectors[1]);
     if constexpr (pad == 1)
-      return {{Pick<width, width - 1, 1>(before, odd), even, odd}};
+      return {{KVectorPick<width, width - 1, 1>(before, odd), even, odd}};
     else
-      return {{even, odd, Pick<width, 1, 1>(even, after)}};
+      return {{even, odd, KVectorPick<width, 1, 1>(even, after)}};
   }
 }
 
 // From top to bottom, so that no row is read twice.
 template <int width, int stride, int pad>
 [[gnu::always_inline]] inline void ConvolveDepthwise(const KConvolution& c, const KConvolutionData& data) {
-  using V = typename Vector<width>::Type;
+  using V = typename KVector<width>::Type;
   if constexpr (width > KConvolutionVariant::leastWidth)
     if (c.x.output < width) return ConvolveDepthwise<width / 2, stride, pad>(c, data);
 
@@ -144,7 +105,7 @@ template <int width, int stride, int pad>
       V sum = bias;
       for (int i = 0; i < size; i++)
         for (int j = 0; j < size; j++) sum += weights[i][j] * rows[i].values[j];
-      Rectify<width>(rectification, sum);
+      KVectorRectify<width>(rectification, sum);
       *reinterpret_cast<V*>(data.output + y * c.x.output + x) = sum;
     }
   }

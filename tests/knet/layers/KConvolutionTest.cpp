@@ -42,6 +42,17 @@ KConvolution DepthwiseConvolution() {  // that keeps the size of the image or ha
   return {.channels = 1, .outputs = 1, .y = axis(Number(1, 24)), .x = axis(Number(1, 70))};
 }
 
+KConvolution ManyChannels() {  // under a kernel of 3 x 3
+  const auto axis = [](KInt32 maxInput) {
+    KConvolutionAxis axis{.kernel = 3, .stride = 1, .pad = Number(0, 4), .dilation = Number(1, 4)};
+    axis.input = Number(std::max(1, 2 * (axis.dilation - axis.pad) + 1), maxInput);
+    axis.output = axis.input + 2 * (axis.pad - axis.dilation);
+    axis.skipped = Number(0, 1);
+    return axis;
+  };
+  return {.channels = Number(16, 20), .outputs = Number(16, 20), .y = axis(50), .x = axis(120)};
+}
+
 // As the definition has it.
 std::vector<KSingle> Expected(const KConvolution& c, const KConvolutionData& data) {
   std::vector<KSingle> outputs;
@@ -71,7 +82,9 @@ std::vector<KSingle> Expected(const KConvolution& c, const KConvolutionData& dat
 // Shapes of all sorts, so that tiles end in every place; some are wide or deep enough for several packings.
 TEST(KConvolutionTest, AllVariantsGiveWhatTheDefinitionSays) {
   for (KInt32 i = 0; i < 400; i++) {
-    const KConvolution c = i % 4 == 0 ? DepthwiseConvolution() : AnyConvolution(i % 50 == 1);
+    const KConvolution c = i % 4 == 0   ? DepthwiseConvolution()
+                           : i % 4 == 2 ? ManyChannels()
+                                        : AnyConvolution(i % 50 == 1);
     const auto weights = Values(KSizeType(c.outputs) * c.channels * c.y.StoredCount() * c.x.StoredCount()),
                bias = Values(c.outputs), input = Values(KSizeType(c.channels) * c.y.input * c.x.input);
     std::vector<KSingle> workspace(KSizeType(KConvolutionGetWorkspaceSize(c)), NAN);
