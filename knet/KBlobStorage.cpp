@@ -33,18 +33,11 @@ KResult CreateBlob(const KBlobShape& shape, KBlobArena* pArena, HKBlob* phBlob) 
   return 0;
 }
 
-KResult GetBytesLeft(HKBinaryReader hReader, KInt64* pValue) {
-  KInt64 length, position;
-  K_TRY(KStreamGetLength(hReader->stream, &length));
-  K_TRY(KBinaryReaderGetPosition(hReader, &position));
-  *pValue = std::max<KInt64>(length - position, 0);
-  return 0;
-}
-
 KResult HasBytes(HKBinaryReader hModel, KInt64 size) {  // from here on
-  KInt64 left;
-  K_TRY(GetBytesLeft(hModel, &left));
-  return size <= left ? KResult(0) : KErrorReportW(keFormat);
+  KInt64 length, position;
+  K_TRY(KStreamGetLength(hModel->stream, &length));
+  K_TRY(KBinaryReaderGetPosition(hModel, &position));
+  return size <= length - position ? KResult(0) : KErrorReportW(keFormat);
 }
 
 KResult ReadSingles(HKBinaryReader hModel, KBlob& blob) {
@@ -110,11 +103,8 @@ KResult WriteIndexes(const KBlob& blob, HKBinaryWriter hWriter) {
 
 KResult KModelOpen(HKBinaryReader hReader, KUInt32 payloadSize, HKBinaryReader* phModel) {
   K_NOT_NULL(hReader);
-  KInt64 left;
-  K_TRY(GetBytesLeft(hReader, &left));
   KRef<KBuffer> payload;
-  K_TRY(KBufferCreate(KSizeType(std::min<KInt64>(left, payloadSize)), payload.Out()));
-  K_TRY(KBinaryReaderReadBuffer(hReader, payload, true, nullptr));
+  K_TRY(KBinaryReaderReadNewBuffer(hReader, payloadSize, false, payload.Out()));
   KRef<KMemoryStream> stream;
   K_TRY(KMemoryStreamCreateFromBuffer(payload, KFileAccess::Read, false, stream.Out()));
   return KBinaryReaderCreate(stream, KByteOrder::LittleEndian, phModel);

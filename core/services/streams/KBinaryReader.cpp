@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/object/KBuffer.h"
+#include "core/object/KErrorAside.h"
 
 namespace {
 
@@ -95,13 +96,22 @@ KResult KBinaryReaderReadBuffer(HKBinaryReader hReader, HKBuffer hBuffer, KBoole
   return KBinaryReaderReadBytes(hReader, bytes.data(), bytes.size(), readFully, pSizeRead);
 }
 
-// `count` may come from a damaged file: the buffer grows with the bytes that are really there.
+static KSizeType CountLeft(KStream& stream) {  // 0: it doesn't tell
+  const KErrorAside aside;
+  KInt64 length = 0, position = 0;
+  const bool isKnown = stream.canSeek && stream.GetLength(&length) >= 0 && stream.GetPosition(&position) >= 0;
+  return isKnown ? KSizeType(std::max<KInt64>(length - position, 0)) : 0;
+}
+
+// `count` may come from a damaged file: the buffer has room for what is left, or grows with the bytes that
+// are really there.
 KResult KBinaryReaderReadNewBuffer(HKBinaryReader hReader, KSizeType count, KBoolean readFully,
                                    HKBuffer* phBuffer) {
   K_NOT_NULL(phBuffer);
   K_NOT_NULL(hReader);
   constexpr KSizeType firstPiece = 1 << 20;
-  KSizeType held = 0, capacity = std::min(count, firstPiece);
+  KSizeType held = 0, capacity = count;
+  if (count > firstPiece) capacity = std::min(count, std::max(firstPiece, CountLeft(*hReader->stream)));
   KRef<KBuffer> buffer;
   K_TRY(KBufferCreate(capacity, buffer.Out()));
   for (;;) {
