@@ -58,7 +58,8 @@ KResult ReadBuffer(HKBinaryReader hModel, KSizeType size, HKBuffer* phBuffer) {
 KResult ReadHalves(HKBinaryReader hModel, KBlob& blob) {
   const std::span<KSingle> values = KBlobValues(&blob);
   KRef<KBuffer> halves;
-  K_TRY(ReadBuffer(hModel, values.size() * sizeof(KUInt16), halves.Out()));
+  K_TRY(HasBytes(hModel, KInt64(values.size() * sizeof(KUInt16))));
+  K_TRY(KBinaryReaderReadNewBuffer(hModel, values.size() * sizeof(KUInt16), true, halves.Out()));
   return KHalfToSingleArray(static_cast<const KUInt16*>(halves->ptr), values.data(), KInt32(values.size()));
 }
 

@@ -427,6 +427,7 @@ int main(int argc, char** argv) {
     PrintRow("drawn", Measure(prints, mode));
     return 0;
   }
+  int status = 0;
   Result all;
   for (int i = 1; i < argc; i++) {
     std::vector<Print> prints;
@@ -440,7 +441,8 @@ int main(int argc, char** argv) {
     const Result result = Measure(prints, mode);
     if (result.failedCount == KInt32(prints.size())) {
       std::fprintf(stderr, "%s: nothing could be extracted\n", argv[i]);
-      return 1;
+      status = 1;
+      continue;
     }
     std::string folder(argv[i]);
     while (folder.ends_with('/')) folder.pop_back();
@@ -452,6 +454,6 @@ int main(int argc, char** argv) {
     all.poorCount += result.poorCount;
     all.failedCount += result.failedCount;
   }
-  if (argc > 2) PrintRow("all", all);
-  return 0;
+  if (argc > 2 && !all.genuine.empty()) PrintRow("all", all);
+  return status;
 }

@@ -68,8 +68,18 @@ struct KLayerConvolution final : KernelLayer {
   KResult SetUp(KLayerRun& run) const override;
   KResult Forward(const KLayerRun& run) const override;
   bool CanRectify() const override { return true; }
-  KRows RowsSeen(KRows rows) const override { return Axis(&KLayerPair::y, 0, 0).Seen(rows); }
+  KRows RowsSeen(KRows rows) const override {
+    return TransformsKernels() ? KRows() : Axis(&KLayerPair::y, 0, 0).Seen(rows);
+  }
   KResult CheckFingerNet() const override;
+
+ private:
+  // Before each run, so that a run of few rows isn't worth it.
+  bool TransformsKernels() const {
+    constexpr KInt32 manyChannels = 32;
+    const KBlobShape& weights = blobs[0]->shape;
+    return weights[1] >= manyChannels && weights[2] == 3 && weights[3] == 3;
+  }
 };
 
 // Images that have a border at their end alone are stored as ones with a border all around, and kernels whose

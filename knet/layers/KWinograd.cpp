@@ -215,6 +215,7 @@ class Strip {  // of as many tiles as the processor multiplies at once
   }
 
   void Finish() {
+    if (tileCount == 0) return;
     for (KInt32 i = 0; i < productCount; i++) Multiply(i);
     KInt32 first = 0;
     for (const Run& run : std::span(runs, KSizeType(runCount))) {
@@ -271,7 +272,9 @@ bool KWinogradFits(const KConvolution& c) {
   constexpr KInt64 leastChannels = 16, leastOutputs = 1024;  // else the transforms take longer than they save
   constexpr KInt64 mostKernels = 1 << 16;                    // transformed, each takes 144 bytes
   const auto fits = [](const KConvolutionAxis& axis) {
-    return axis.kernel == kernelSide && axis.stride == 1;
+    constexpr KInt32 leastTiles = 4;  // beside each other, so that few outputs are calculated in vain
+    return axis.kernel == kernelSide && axis.stride == 1 &&
+           axis.output / (leastTiles * outputSide) >= axis.dilation;
   };
   return fits(c.y) && fits(c.x) && std::min(c.channels, c.outputs) >= leastChannels &&
          KInt64(c.channels) * c.outputs <= mostKernels && KInt64(c.y.output) * c.x.output >= leastOutputs;
