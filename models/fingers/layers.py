@@ -17,19 +17,21 @@ def convolution(inputs, outputs, stride=1, dilation=1):
 
 
 class Trunk(nn.Module):
-    """Halves the resolution for each width but the first. Behind that, layers add to what they see."""
+    """Stages, each at half the resolution of the one before: by their widths, the dilations of all layers but the
+    first. These add to what they see."""
 
-    def __init__(self, widths, dilations):
+    def __init__(self, stages):
         super().__init__()
-        self.down = nn.ModuleList(convolution(*pair, 2) for pair in zip(widths, widths[1:]))
-        self.flat = nn.ModuleList(convolution(widths[-1], widths[-1], 1, d) for d in dilations)
+        self.down = nn.ModuleList(convolution(*pair, 2) for pair in zip([1, *stages], stages))
+        self.flat = nn.ModuleList(nn.ModuleList(convolution(width, width, 1, d) for d in dilations)
+                                  for width, dilations in stages.items())
 
     @quickly
     def forward(self, x):
-        for layer in self.down:
-            x = F.relu(layer(x))
-        for layer in self.flat:
-            x = F.relu(layer(x) + x)
+        for down, flat in zip(self.down, self.flat):
+            x = F.relu(down(x))
+            for layer in flat:
+                x = F.relu(layer(x) + x)
         return x
 
 
@@ -44,10 +46,10 @@ def write_convolution(net, x, layer):
 
 
 def write_trunk(net, x, trunk):
-    for layer in trunk.down:
-        x = net.relu(write_convolution(net, x, layer))
-    for layer in trunk.flat:
-        x = net.relu(net.sum(write_convolution(net, x, layer), x))
+    for down, flat in zip(trunk.down, trunk.flat):
+        x = net.relu(write_convolution(net, x, down))
+        for layer in flat:
+            x = net.relu(net.sum(write_convolution(net, x, layer), x))
     return x
 
 

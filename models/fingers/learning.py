@@ -17,7 +17,7 @@ import torch
 from torch import distributed
 from torch.utils.data import DataLoader, IterableDataset, get_worker_info
 
-from fingers.prints import Prints, read
+from fingers.prints import read
 from knet import data_file
 
 STEPS_ALONE = 10  # of a process, between two meetings
@@ -42,14 +42,18 @@ class Lesson:
     check(net)          how well it does with prints that it never saw, in words
     records(net)        by the name of each data file: the id, version and record in it"""
 
-    rate, batch = 3e-3, 16
+    rate, batch, seed = 3e-3, 16, 0
 
     def __init__(self, work):
         self.work = work
 
     @cached_property
     def prints(self):
-        return Prints(self.work / self.folder)
+        """All sets but the one to check with."""
+        return [p for path in sorted((self.work / self.folder).glob("s*.min")) for p in read(path)]
+
+    def pick(self, random):
+        return self.prints[random.integers(len(self.prints))]
 
     @cached_property
     def checks(self):
@@ -108,7 +112,7 @@ def report(lesson, net, path, heading):
 
 def work(rank, lesson, net, goes_on, path, minutes, processes, meeting):
     torch.set_num_threads(1)
-    torch.manual_seed(rank)
+    torch.manual_seed(lesson.seed + rank)
     batches = iter(DataLoader(Batches(lesson), batch_size=None, num_workers=1, prefetch_factor=8))
     distributed.init_process_group("gloo", init_method=f"file://{meeting}", rank=rank, world_size=processes)
     net = copy.deepcopy(net).train().to(memory_format=torch.channels_last)  # others have the one given, too

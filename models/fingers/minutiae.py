@@ -1,11 +1,11 @@
 """The network that finds minutiae.
 
 The SDK reads six groups of minutiae, one for each sub-record, and compares them all. What helps is that they don't
-make the same mistakes: three look at the print as it is, three see it in a mirror. That takes the layers twice, and
-no learning.
+make the same mistakes: three look at the print as it is. Three see it in a mirror, with what mirrored.py has learned.
 """
 
 import copy
+from itertools import chain
 
 import numpy as np
 import torch
@@ -18,13 +18,14 @@ from knet import Network
 
 SIDE, CELL = 256, 8
 CLASSES, PLACE, DIRECTION, REST = slice(0, 3), slice(3, 5), slice(5, 7), slice(7, 10)  # of what the network says
+READIER = 0.5  # to see minutiae than it was taught: too many do less harm than too few
 MIRRORED = np.array([1, 0, 0, 1, 0, 1], bool)  # groups 2, 1, 0, 5, 4 and 3 become the sub-records 0 to 5
 
 
 class MinutiaNet(nn.Module):
     def __init__(self):
         super().__init__()
-        self.trunk = Trunk((1, 24, 48, 80), (1, 1, 1, 1, 1, 2, 2))
+        self.trunk = Trunk({24: (), 48: (1, 1), 80: (1, 1, 1, 1, 1, 2, 2, 1, 2, 4, 1, 1)})
         self.heads = nn.Conv2d(80, 10, 1)  # of a cell of 8 x 8: classes, place, direction; curvature, G and quality
         self.heads.bias.data[0] = 4  # most cells have no minutia
 
@@ -36,13 +37,13 @@ def targets(minutiae, side, margin=2):
     """What the cells should say: class, place, direction, curvature, G, quality. Last: whether there is a minutia.
 
     Those next to one may claim it, too. The units are those in which the SDK reads the answer. It expects qualities
-    near 77 that differ little: with lower ones, its verifying matcher lets strangers pass."""
+    near 77 that differ little: with lower ones it refuses prints, and its verifying matcher lets strangers pass."""
     t = np.zeros((9, side // CELL, side // CELL), np.float32)
     nearest = np.full(t.shape[1:], np.inf)
     last = side // CELL - 1
     for x, y, kind, angle, quality, curvature, g in minutiae:
         direction = angle * np.pi / 128
-        rest = (curvature - 11.64) / 12.756, (g - 117.76) / 16.812, (0.6 * quality + 36.8 - 68.139) / 21.556
+        rest = (curvature - 11.64) / 12.756, (g - 117.76) / 16.812, (0.42 * quality + 48.9 - 68.139) / 21.556
         for i in range(max(0, int((y - margin) // CELL)), min(last, int((y + margin) // CELL)) + 1):
             for j in range(max(0, int((x - margin) // CELL)), min(last, int((x + margin) // CELL)) + 1):
                 right, down = x - CELL * j, y - CELL * i
@@ -70,7 +71,7 @@ def read(answer, threshold=0.3):
 def mirrored(net):
     """Says of a mirrored print what the network says of the print."""
     net = copy.deepcopy(net)
-    for layer in [*net.trunk.down, *net.trunk.flat]:
+    for layer in chain(net.trunk.down, *net.trunk.flat):
         layer[0].weight.data = layer[0].weight.data.flip(3)
     for along_x in (PLACE.start, DIRECTION.start):
         net.heads.weight.data[along_x] *= -1
@@ -78,11 +79,12 @@ def mirrored(net):
     return net
 
 
-def record(learned):
+def record(learned, other):
     net, views = Network(1, 1, 512, 512), []
-    for view, own in ((learned, ~MIRRORED), (mirrored(learned), MIRRORED)):
+    for view, own in ((learned, ~MIRRORED), (mirrored(other), MIRRORED)):
         x = write_trunk(net, 0, view.trunk)
-        w, b = weights_of(view.heads)
+        w, b = map(np.copy, weights_of(view.heads))
+        b[CLASSES] += [0, READIER, READIER]
         parts = [turn.write(net, x, w[DIRECTION], b[DIRECTION])]
         parts += [(x, w[part], b[part]) for part in (PLACE, CLASSES, [7], [8], [9])]
         # Each view gives its own groups. The others are 0, so that the sum has all.
@@ -97,7 +99,7 @@ class Lesson(learning.Lesson):
 
     def example(self, random):
         """A part of a print: often the one with the most minutiae of three. May be mirrored."""
-        print_ = self.prints.pick(random)
+        print_ = self.pick(random)
         places, tries = print_.minutiae[:, :2], 3 if random.random() < 0.7 else 1
         corners = random.integers(0, (prints.WIDTH - SIDE + 1, prints.HEIGHT - SIDE + 1), (tries, 2))
         parts = [print_.minutiae[((places >= c) & (places < c + SIDE)).all(1)] for c in corners]
@@ -140,8 +142,15 @@ class Lesson(learning.Lesson):
                     right += 1
         return f"right {right / max(1, found):.3f}, found {right / count:.3f}"
 
+    def learned(self, name):
+        net = MinutiaNet()
+        net.load_state_dict(torch.load(self.work / f"{name}.pt"))
+        return net.eval()
+
     def records(self, net):
-        return {"minutiae": ("fingers/create-template", 0x303, record(net))}
+        """Without another network, this one is in both places."""
+        nets = [self.learned(name) if (self.work / f"{name}.pt").exists() else net for name in ("minutiae", "mirrored")]
+        return {"minutiae": ("fingers/create-template", 0x303, record(*nets))}
 
 
 if __name__ == "__main__":

@@ -17,7 +17,7 @@ MIRRORED = 0, 2, 1, 3, 4  # classes
 class PatternNet(nn.Module):
     def __init__(self):
         super().__init__()
-        self.trunk = Trunk((1, 16, 32, 64, 96), (1, 1))
+        self.trunk = Trunk({16: (), 32: (), 64: (), 96: (1, 1)})
         self.last = nn.Linear(96, len(MIRRORED))
 
     def forward(self, x):
@@ -41,7 +41,7 @@ class Lesson(learning.Lesson):
     name, folder, batch, network = "patterns", "usual", 32, PatternNet
 
     def example(self, random):
-        print_ = self.prints.pick(random)
+        print_ = self.pick(random)
         image, kind = window(print_, random.random(2)), CLASS_OF_PATTERN[print_.pattern]
         if random.random() < 0.5:
             image, kind = image[:, ::-1], MIRRORED[kind]

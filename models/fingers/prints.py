@@ -31,24 +31,6 @@ def read(path):
     return list(map(Print, images, ridges, minutiae, points, np.fromfile(path.with_suffix(".cls"), np.uint8)))
 
 
-class Prints:
-    """All sets of a folder but the one to check with. Drawing may go on while a network learns."""
-
-    def __init__(self, folder):
-        self.folder, self.known, self.prints, self.picked = folder, set(), [], 0
-
-    def look(self):
-        for path in sorted(set(self.folder.glob("s*.min")) - self.known):
-            self.known.add(path)
-            self.prints += read(path)
-
-    def pick(self, random):
-        if self.picked % 2000 == 0:
-            self.look()
-        self.picked += 1
-        return self.prints[random.integers(len(self.prints))]
-
-
 def stretched(image):
     """Grey levels as the SDK's extraction stretches them first, by present ones."""
     levels = np.cumsum(np.bincount(image.ravel(), minlength=256))

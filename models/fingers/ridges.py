@@ -98,7 +98,7 @@ class Lesson(learning.Lesson):
         return RidgeNet(trunk_for_shares(minutiae.trunk))
 
     def example(self, random):
-        print_ = self.prints.pick(random)
+        print_ = self.pick(random)
         left, top = random.integers(0, (prints.WIDTH - SIDE + 1, prints.HEIGHT - SIDE + 1))
         area = np.s_[top:top + SIDE, left:left + SIDE]
         pixels = prints.cut(random, print_.image, area) / 255

@@ -23,7 +23,7 @@ ANCHORS = (132, 132), (132 * 2**0.5, 132 / 2**0.5), (132 / 2**0.5, 132 * 2**0.5)
 class SlapNet(nn.Module):
     def __init__(self):
         super().__init__()
-        self.trunk = Trunk((1, 16, 32, 48, 64, 96), (1, 1, 1))
+        self.trunk = Trunk({16: (), 32: (), 48: (), 64: (), 96: (1, 1, 1)})
         self.boxes = nn.Conv2d(96, 8, 1)  # no finger, finger, x, y, width, height, cosine, sine
         self.whole = convolution(96, 96)
         self.classes = nn.Linear(96, 6)
@@ -202,8 +202,7 @@ class Lesson(learning.Lesson):
 
     @learning.cached_property
     def patches(self):
-        self.prints.look()
-        return [patch for patch in map(patch_of, self.prints.prints) if patch is not None]
+        return [patch for patch in map(patch_of, self.prints) if patch is not None]
 
     def example(self, random):
         scene = Scene(random, self.patches)

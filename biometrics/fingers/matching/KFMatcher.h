@@ -2,7 +2,7 @@
 //
 // What a score of 48 means, as measured with 320 real prints: of two records that KFExtractor made, 1 pair of
 // strangers in 3,800 reaches it, and 5.9 % of the pairs of one finger don't. With the engine's records
-// (KFExtractionTask) it is 1 in 1,600, and 7.2 %. Searches have another matcher, whose scores don't compare
+// (KFExtractionTask) it is 1 in 16,600, and 7.1 %. Searches have another matcher, whose scores don't compare
 // with these: see KfmRecordMatching.h.
 
 #pragma once

@@ -29,6 +29,12 @@ double Moisture::Fill(double shade, double x, double y, double relief) const {
   return std::max(shade, bridges * Share(4 * (relief - 0.7) * (0.5 + 2 * grain.At(x, y) + wet)));
 }
 
+double Pools::Fill(double shade, double x, double y, double relief) const {
+  if (!areThere) return shade;
+  const double depth = 6 * (drops.At(x, y) + 0.7 * places.At(x, y) - limit);
+  return std::max(shade, Share(sharpness * (depth - 0.5 - 0.5 * relief)));
+}
+
 // ---- Dryness ----
 
 Beads::Beads(Chance& chance)
@@ -95,7 +101,7 @@ Damage::Damage(Chance& chance)
       tornness(chance.Sometimes(0.35, 7)),
       tornLimit(chance.Between(0.1, 0.4)),
       pores(chance.Sometimes(0.6, 0.8)),
-      creases(KSizeType(chance.Happens(0.6) ? chance.Below(9) : 0)) {
+      creases(KSizeType(chance.Happens(0.6) ? chance.Below(chance.Happens(0.2) ? 40 : 9) : 0)) {
   const double main = chance.Between(0, 1);  // most run alike
   for (Crease& c : creases) {
     const double turns = main + chance.Around(0, chance.Happens(0.6) ? 0.04 : 0.25);
@@ -145,10 +151,11 @@ double Trace::ShadeAt(double x, double y, KDrawnPoint onFinger) const {
   const double touch = contact.At(x, y);
   if (touch <= 0) return 0;
   const double relief = ReliefAt(damage.Tear(x, y, onFinger)),
-               level = moisture.LevelAt(x, y, contact.DepthAt(x, y));
+               level = moisture.LevelAt(x, y, contact.DepthAt(x, y)) - pools.Thinning() + flood.height;
   double shade = Share(0.5 - hardness * (relief - level + dryness.RoughnessAt(x, y)));
   shade = moisture.Fill(shade, x, y, relief);
   shade = damage.Cut(shade, x, y, relief, onFinger, finger.seed);
-  shade = dryness.Fade(shade, x, y, onFinger);
+  shade = flood.isThere ? flood.Fill(shade, x, y, onFinger) : dryness.Fade(shade, x, y, onFinger);
+  shade = pools.Fill(shade, x, y, relief);
   return (skinTone + (1 - skinTone) * shade) * touch;
 }

@@ -55,6 +55,19 @@ struct Moisture {
   double Fill(double shade, double x, double y, double relief) const;
 };
 
+// Water between ridges that hardly touch: dark pools, cut off where it ended.
+struct Pools {
+  Chance& chance;
+
+  bool areThere = chance.Happens(0.15);
+  KDrawingNoise drops = chance.Noise(chance.Between(9, 18)), places = chance.Noise(60);
+  double limit = chance.Between(0, 0.35), sharpness = chance.Between(2, 6),
+         thinning = chance.Between(0.3, 1.2);
+
+  double Thinning() const { return areThere ? thinning : 0; }
+  double Fill(double shade, double x, double y, double relief) const;
+};
+
 class Beads {  // into which dry ridges fall apart: gaps between neighbouring points of an uneven grid
  public:
   explicit Beads(Chance& chance);
@@ -67,6 +80,19 @@ class Beads {  // into which dry ridges fall apart: gaps between neighbouring po
   KInt32 columns;
   KDrawingNoise places;
   std::vector<KDrawnPoint> points;
+};
+
+// So much sweat that valleys are thin, and fall apart like dry ridges.
+struct Flood {
+  Chance& chance;
+
+  bool isThere = chance.Happens(0.12);
+  double height = isThere ? chance.Between(0.2, 0.95) : 0;
+  Beads bridges{chance};
+
+  double Fill(double shade, double x, double y, KDrawnPoint onFinger) const {
+    return 1 - bridges.Break(1 - shade, x, y, onFinger);
+  }
 };
 
 struct Dryness {
@@ -110,6 +136,8 @@ struct Trace {
   Placement placement{chance, leastScale, mostScale};
   Contact contact{chance};
   Moisture moisture{chance};
+  Pools pools{chance};
+  Flood flood{chance};
   Dryness dryness{chance};
   Damage damage{chance};
   double hardness = chance.Between(0.8, 4), skinTone = chance.Between(0, 0.25);
