@@ -1,4 +1,4 @@
-"""The network that finds minutiae once more, for prints seen in a mirror: two that learned apart err in other places."""
+"""The network that finds minutiae once more, for prints in a mirror: two that learned apart err at other places."""
 
 from fingers import learning, minutiae
 
