@@ -6,7 +6,6 @@
 //
 // Pictures of what was found, and the record of the first finger, are written to the folder.
 
-#include <algorithm>
 #include <cstdio>
 
 #include "core/services/system/KPath.h"

@@ -33,6 +33,12 @@ class MinutiaNet(nn.Module):
         return self.heads(self.trunk(x).float())
 
 
+def learned(path):
+    net = MinutiaNet()
+    net.load_state_dict(torch.load(path))
+    return net.eval()
+
+
 def targets(minutiae, side, margin=2):
     """What the cells should say: class, place, direction, curvature, G, quality. Last: whether there is a minutia.
 
@@ -79,9 +85,9 @@ def mirrored(net):
     return net
 
 
-def record(learned, other):
+def record(plain, other):
     net, views = Network(1, 1, 512, 512), []
-    for view, own in ((learned, ~MIRRORED), (mirrored(other), MIRRORED)):
+    for view, own in ((plain, ~MIRRORED), (mirrored(other), MIRRORED)):
         x = write_trunk(net, 0, view.trunk)
         w, b = map(np.copy, weights_of(view.heads))
         b[CLASSES] += [0, READIER, READIER]
@@ -142,14 +148,10 @@ class Lesson(learning.Lesson):
                     right += 1
         return f"right {right / max(1, found):.3f}, found {right / count:.3f}"
 
-    def learned(self, name):
-        net = MinutiaNet()
-        net.load_state_dict(torch.load(self.work / f"{name}.pt"))
-        return net.eval()
-
     def records(self, net):
         """Without another network, this one is in both places."""
-        nets = [self.learned(name) if (self.work / f"{name}.pt").exists() else net for name in ("minutiae", "mirrored")]
+        paths = (self.work / f"{name}.pt" for name in ("minutiae", "mirrored"))
+        nets = [learned(path) if path.exists() else net for path in paths]
         return {"minutiae": ("fingers/create-template", 0x303, record(*nets))}
 
 

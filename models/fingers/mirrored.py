@@ -8,7 +8,7 @@ class Lesson(minutiae.Lesson):
 
     def network(self):
         """Begins with what the other one has learned."""
-        return self.learned("minutiae")
+        return minutiae.learned(self.work / "minutiae.pt")
 
 
 if __name__ == "__main__":

@@ -5,9 +5,8 @@ import torch
 import torch.nn.functional as F
 from torch import nn
 
-from fingers import learning, prints, turn
+from fingers import learning, minutiae, prints, turn
 from fingers.layers import convolution, quickly, weights_of, write_convolution, write_linear, write_trunk
-from fingers.minutiae import MinutiaNet
 from knet import Network
 
 SIDE, FINE, COARSE = 352, 8, 32  # of the input, and of the cells for ridges and for points
@@ -93,9 +92,7 @@ class Lesson(learning.Lesson):
 
     def network(self):
         """Begins with the layers of the minutiae."""
-        minutiae = MinutiaNet()
-        minutiae.load_state_dict(torch.load(self.work / "minutiae.pt"))
-        return RidgeNet(trunk_for_shares(minutiae.trunk))
+        return RidgeNet(trunk_for_shares(minutiae.learned(self.work / "minutiae.pt").trunk))
 
     def example(self, random):
         print_ = self.pick(random)
