@@ -236,12 +236,22 @@ Error Replace(const std::string& target, const struct stat* pOld, const void* pD
   return error;
 }
 
+// Before anything of a file is lost.
+Error MakeRoom(File* pFile, const struct stat& status, std::size_t size) {
+  if (size <= std::size_t(status.st_size)) return 0;
+  if (Repeat([=] { return fallocate(pFile->descriptor, 0, 0, off_t(size)); }) == 0) return 0;
+  const Error error = LastError();
+  (void)SetFileSize(pFile, status.st_size);
+  return error == NotSupported ? 0 : error;
+}
+
 Error WriteInPlace(File* pFile, const void* pData, std::size_t size) {
   struct stat status;
   if (fstat(pFile->descriptor, &status) < 0) return LastError();
-  if (S_ISREG(status.st_mode))
-    if (const Error error = SetFileSize(pFile, 0)) return error;
-  return WriteAll(pFile, pData, size);
+  if (!S_ISREG(status.st_mode)) return WriteAll(pFile, pData, size);
+  Error error = MakeRoom(pFile, status, size);
+  if (!error) error = WriteAll(pFile, pData, size);
+  return error ? error : SetFileSize(pFile, std::int64_t(size));
 }
 
 Error SaveOver(File* pFile, const char* path, const void* pData, std::size_t size) {

@@ -170,6 +170,10 @@ TEST_F(SaveFileTest, AFailureLeavesTheOldFile) {
   };
   EXPECT_EQ(SaveElsewhere(std::string(1001, 'x'), endAt1000), FileTooLarge);
   EXPECT_EQ(Content(path), "old");
+  std::filesystem::create_hard_link(path, folder / "other");  // so that it is written in place
+  EXPECT_EQ(SaveElsewhere(std::string(1001, 'x'), endAt1000), FileTooLarge);
+  EXPECT_EQ(Content(path), "old");
+  std::filesystem::remove(folder / "other");
   EXPECT_EQ(Save("/dev/full", "new"), DiskFull);
   EXPECT_EQ(CountFiles(), 1);
 }
