@@ -12,6 +12,7 @@ using Error = std::int32_t;  // 0 is success
 enum : Error {
   FileNotFound = 2,
   PathNotFound = 3,
+  TooManyOpenFiles = 4,
   AccessDenied = 5,
   InvalidHandle = 6,
   NotEnoughMemory = 8,

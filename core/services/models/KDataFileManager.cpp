@@ -1,9 +1,12 @@
 #include "core/services/models/KDataFileManager.h"
 
+#include <algorithm>
+
 #include "core/base/KStringOperations.h"
 #include "core/object/KError.h"
 #include "core/services/system/KPath.h"
 #include "core/services/tracing/KTraceSource.h"
+#include "platform/SystemError.h"
 
 namespace {
 
@@ -15,27 +18,35 @@ HKDataRecord* Handles(const KListOf<KRef<KDataRecord>>& records) {
   return reinterpret_cast<HKDataRecord*>(records.items);
 }
 
-// What can't be read keeps nothing else out.
-void PassOver(KResult result, const KText& path) {
+bool IsOutOfFiles(const KRef<KError>& error) {
+  return error->externalError == platform::TooManyOpenFiles ||
+         std::ranges::any_of(error->innerErrors, IsOutOfFiles);
+}
+
+// What can't be read keeps nothing else out, unless it is only now that nothing can.
+KResult PassOver(KResult result, const KText& path) {
+  KRef<KError> error;
+  K_TRY(KErrorGetForCode(result, error.Out()));
+  K_TRY(KErrorSetLastObject(error, kefNoCallStack));  // as it was
+  if (result == keOutOfMemory || (error && IsOutOfFiles(error))) return result;
   KErrorSuppressed(KErrorReportN(result, nullptr, path, 0, nullptr, kefKeepPrevious));
+  return 0;
 }
 
 using Files = KListOf<KRef<KDataFile>>;
 
 KResult AddFile(Files& found, const KText& path) {
   KRef<KDataFile> file;
-  if (const KResult result = KDataFileCreateFromFile(path, nullptr, file.Out()); result < 0) {
-    PassOver(result, path);
-    return 0;
-  }
-  return found.Add(file);
+  const KResult result = KDataFileCreateFromFile(path, nullptr, file.Out());
+  return result < 0 ? PassOver(result, path) : found.Add(file);
 }
 
 KResult AddDirectory(Files& found, const KText& directory, KInt32 depth) {
   KListOf<KRef<KString>> files, directories;
   KResult result = KDirectoryGetFiles(directory, &files);
   if (result >= 0 && depth > 0) result = KDirectoryGetDirectories(directory, &directories);
-  if (result < 0 && result != keSecurity) PassOver(result, directory);  // a closed folder isn't the program's
+  if (result < 0 && result != keSecurity)
+    K_TRY(PassOver(result, directory));  // a closed one isn't the program's
   KRef<KString> path;
   for (const KRef<KString>& name : files) {
     KBoolean isDataFile;

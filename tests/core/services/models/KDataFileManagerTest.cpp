@@ -1,5 +1,6 @@
 #include "core/services/models/KDataFileManager.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -98,6 +99,19 @@ TEST_F(KDataFileManagerTest, ABadFileHidesOnlyItselfAndTheTraceSaysSo) {
     EXPECT_TRUE(std::regex_search(
         shown, std::regex("ERROR: Core/ErrorSuppressed: .* Param: " + bin.string() + "/" + name + "\\s")))
         << name << " in " << shown;
+}
+
+TEST_F(KDataFileManagerTest, IsNotContentWithNothingWhileNoFileCanBeOpened) {
+  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"good", 0x100, "found"}}));
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none{0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  const KResult result = Search();
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_LT(result, 0);
+  K_OK(Search());
+  EXPECT_EQ(TextOf("good"), "found");
 }
 
 TEST_F(KDataFileManagerTest, TheTraceNamesTheFileThatDoesNotCount) {
