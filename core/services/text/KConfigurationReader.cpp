@@ -1,12 +1,25 @@
 #include "core/services/text/KConfigurationReader.h"
 
+#include "core/services/lists/KList.h"
 #include "core/services/streams/KFileStream.h"
-#include "core/services/text/KStreamReader.h"
+#include "core/services/text/KStringReader.h"
 
 static std::u16string_view Trim(std::u16string_view text) {
   constexpr std::u16string_view spaces = u" \t";
   text.remove_prefix(std::min(text.find_first_not_of(spaces), text.size()));
   return text.substr(0, text.find_last_not_of(spaces) + 1);
+}
+
+// A comment in an older encoding costs some of its letters, not the settings behind it.
+static KResult Decode(std::string_view bytes, HKStringReader* phReader) {
+  KInt32 markLength;
+  KEncoding encoding;
+  KRef<KString> text;
+  K_TRY(KEncodingDetectFromPreamble(bytes.data(), bytes.size(), &markLength, &encoding));
+  if (markLength == 0) return KStringReaderCreate(KToWide(bytes), phReader);
+  bytes.remove_prefix(KSizeType(markLength));
+  K_TRY(KEncodingGetString(encoding, bytes.data(), bytes.size(), text.Out()));
+  return KStringReaderCreate(text, phReader);
 }
 
 KResult KConfigurationReader::Open(const KText& fileName) {
@@ -16,9 +29,16 @@ KResult KConfigurationReader::Open(const KText& fileName) {
   KInt64 length;
   K_TRY(stream->GetLength(&length));
   if (length > maxLength) return KErrorReportW(keOverflow);
-  KRef<KStreamReader> streamReader;
-  K_TRY(KStreamReaderCreate(stream, streamReader.Out()));
-  reader = streamReader;
+  KListOf<KAChar> bytes;
+  K_TRY(bytes.SetCount(KInt32(length)));
+  KSizeType size = 0, read;
+  do {
+    K_TRY(stream->Read(bytes.items + size, KSizeType(length) - size, &read));
+    size += read;
+  } while (read > 0);
+  KRef<KStringReader> text;
+  K_TRY(Decode({bytes.items, size}, text.Out()));
+  reader = text;
   return 0;
 }
 

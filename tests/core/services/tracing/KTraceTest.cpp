@@ -259,7 +259,7 @@ TEST(KTraceTest, DISABLED_ReportsErrors) {  // run by the next ones, in a proces
 TEST(KTraceTest, ErrorsAreTracedWhenTheSettingsBesideTheProgramSaySo) {
   const std::string log = programFolder / "log";
   MakeProgram(
-      "[KTrace.Listeners.Add]\nType=Unknown\n"
+      "; f\xFCr alle, in Latin-1\n[KTrace.Listeners.Add]\nType=Unknown\n"
       "[KTrace.Listeners.Add]\nType=KTextWriterTraceListener\nName=Log\nFileName=" +
       log + "\n[KTrace.Source]\nName=Core/*\nLevel=Error\nAddListener=Log");
   RunProgram(programFolder);
