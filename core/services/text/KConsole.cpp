@@ -20,6 +20,7 @@ KResult OpenStandardOutput(HKStreamWriter* phWriter) {
     (void)platform::CloseFile(file);
     return result;
   }
+  K_TRY(KStreamInitCapabilities(stream, false, true, false));  // others write to the same place
   K_TRY(KStreamWriterCreateWithoutPreamble(stream, KEncoding::Utf8, phWriter));
   return KStreamWriterSetAutoFlush(*phWriter, true);
 }

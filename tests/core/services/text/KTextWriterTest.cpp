@@ -176,9 +176,12 @@ TEST(KTextWriterTest, NullWritersTakeAll) {
 }
 
 TEST(KConsoleTest, WritesTextAtOnceAndWithoutAMark) {
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStdout();  // in a file
   KRef<KTextWriter> out;
   K_OK(KConsoleGetOut(out.Out()));
   K_OK(KTextWriterWriteLineN(out, u"Grüße"));
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Grüße\r\n");
+  std::printf("von anderen\n");
+  std::fflush(stdout);
+  K_OK(KTextWriterWriteLineN(out, u"und mir"));
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Grüße\r\nvon anderen\nund mir\r\n");
 }
