@@ -26,8 +26,8 @@ KResult KCheckBlankLength(HKStream hStream, KUInt64 pixelBytes) {
   return KCheckBlankLength(rest, pixelBytes);
 }
 
-KResult KCheckBlankLength(KUInt64 fileBytes, KUInt64 pixelBytes) {
-  constexpr KUInt64 alwaysAllowed = 1 << 26, maxCompression = 2000;
+KResult KCheckBlankLength(KUInt64 fileBytes, KUInt64 pixelBytes, KUInt64 alwaysAllowed) {
+  constexpr KUInt64 maxCompression = 2000;
   return pixelBytes > alwaysAllowed && pixelBytes / maxCompression > fileBytes ? KErrorReportW(keEndOfStream)
                                                                                : KResult(0);
 }

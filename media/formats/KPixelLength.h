@@ -11,4 +11,4 @@ KResult KCheckPixelLength(HKStream hStream, KUInt64 pixelBytes, KUInt64 maxCompr
 // For formats that spend next to nothing on blank pixels: a small file may well hold a large image, but not
 // one beyond all measure.
 KResult KCheckBlankLength(HKStream hStream, KUInt64 pixelBytes);
-KResult KCheckBlankLength(KUInt64 fileBytes, KUInt64 pixelBytes);
+KResult KCheckBlankLength(KUInt64 fileBytes, KUInt64 pixelBytes, KUInt64 alwaysAllowed = 1 << 26);

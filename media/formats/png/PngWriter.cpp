@@ -24,6 +24,7 @@ static void SetResolution(PngStream& file, const KImage& image) {
 static KResult WriteHeader(PngStream& file, const KImage& image, const PngInfo& info,
                            const KImageRows& rows) {
   return file.Run([&] {
+    png_set_user_limits(file.png, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
     png_set_IHDR(file.png, file.info, image.width, image.height, info.bitDepth, int(info.colorType),
                  int(info.interlaceMethod), PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
     if (rows.palette)

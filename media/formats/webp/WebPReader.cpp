@@ -76,7 +76,8 @@ KResult WebPReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBoo
   if (!phImage) return description.AddTo(hInfo);
 
   const KUInt64 pixelSize = KPixelFormatGetBytesPerPlanePixel(description.pixelFormat);
-  K_TRY(KCheckBlankLength(file.size, pixelSize * hInfo->width * hInfo->height));
+  constexpr KUInt64 largePage = 1 << 28;  // with hardly more than a signature on it
+  K_TRY(KCheckBlankLength(file.size, pixelSize * hInfo->width * hInfo->height, largePage));
   KRef<KImage> image;
   K_TRY(KImageCreateUnwritten(description.pixelFormat, hInfo->width, hInfo->height, 0, image.Out()));
   description.SetResolution(image);

@@ -4,6 +4,7 @@
 
 #include "core/base/KBytes.h"
 #include "core/services/streams/KMemoryStream.h"
+#include "media/formats/KPixelLength.h"
 #include "media/formats/ccitt/CcittDecoder.h"
 #include "media/formats/ccitt/CcittEncoder.h"
 #include "media/image/KImageCopy.h"
@@ -45,6 +46,7 @@ KResult DecodeFacsimile(HKBuffer hData, KUInt32 width, KUInt32 height, HKImage* 
   const KSizeType maxHeight = 8 * KBufferBytes(hData).size();  // a row takes a bit at least
   if (height > maxHeight) return KErrorReportW(keFormat, u"Facsimile encoded image data is too short");
   KRef<KImage> image;
+  K_TRY(KCheckBlankLength(KBufferBytes(hData).size(), (KUInt64(width) + 7) / 8 * height));
   K_TRY(KImageCreate(kpfGrayscale1U, width, height, 0, 0, image.Out()));
   K_TRY(CcittGroup4Decode(hData, width, image->stride, 0, image->planes[0]));
   K_TRY(InvertRows(image->Row(0), image->stride, image->Row(0), image->stride, width, height));

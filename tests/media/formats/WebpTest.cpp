@@ -62,6 +62,14 @@ TEST(WebpTest, ReadsWhatItWrote) {
   }
 }
 
+TEST(WebpTest, ReadsALargePageThatIsNearlyBlank) {
+  KRef<KImage> page, read;
+  K_OK(KImageCreate(kpfRgb8U, 4000, 5700, 0, 0, page.Out()));
+  const KRef<KBuffer> file = Save(page);
+  K_OK(KImageCreateFromMemory(file->ptr, file->size, nullptr, 0, nullptr, read.Out()));
+  EXPECT_EQ(read->height, page->height);
+}
+
 TEST(WebpTest, FollowsTheSettings) {
   const KRef<KImage> image = NoiseImage(kpfRgb8U, 200, 100);
   KRef<WebPInfo> info;
