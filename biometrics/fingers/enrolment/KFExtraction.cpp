@@ -51,7 +51,7 @@ KResult CheckLiveness(KFExtraction& x, bool* pIsLive) {
   K_TRY(KBiometricGetParentObject(x.sample, parent.Out()));
   if (parent) K_TRY(KFAttributesSetLivenessConfidence(KFAttributesOf(parent), confidence));
   K_TRY(KFAttributesSetLivenessConfidence(x.attributes, *pIsLive ? confidence : KUInt8(0)));
-  return *pIsLive ? KResult(0) : x.SetStatus(KBiometricStatus::SpoofDetected);
+  return *pIsLive ? KResult(0) : x.Refuse(KBiometricStatus::SpoofDetected);
 }
 
 // ---- A template that there is ----
@@ -155,9 +155,9 @@ KResult KFExtractionFinish(KFExtraction& x) {
   KFPrintImages images;
   K_TRY(Complete(x));
   K_TRY(MakeImages(x, showsRidges, &images));
-  if (x.record->quality < x.params.qualityThreshold) return x.SetStatus(KBiometricStatus::BadObject);
+  if (x.record->quality < x.params.qualityThreshold) return x.Refuse(KBiometricStatus::BadObject);
   if (x.record->subRecords[0]->minutiae.count < x.params.minimalMinutiaCount)
-    return x.SetStatus(KBiometricStatus::TooFewFeatures);
+    return x.Refuse(KBiometricStatus::TooFewFeatures);
   K_TRY(Store(x, images));
   return x.SetStatus(KBiometricStatus::Ok);
 }

@@ -93,3 +93,8 @@ KResult KFPrintExtraction::SetStatus(KBiometricStatus status) const {
   K_TRY(KBiometricAttributesSetStatus(attributes, status));
   return KBiometricSetStatus(sample, status);
 }
+
+KResult KFPrintExtraction::Refuse(KBiometricStatus status) const {
+  if (attributes->record && !updates) K_TRY(KFAttributesSetTemplate(attributes, nullptr));
+  return SetStatus(status);
+}

@@ -24,6 +24,7 @@ struct KFPrintExtraction : KObject {
 
   KResult StoreRecord(HKFRecord hRecord) const;
   KResult SetStatus(KBiometricStatus status) const;
+  KResult Refuse(KBiometricStatus status) const;  // also what an earlier extraction made
 };
 using HKFPrintExtraction = KFPrintExtraction*;
 K_DECLARE_TYPE(KFPrintExtraction);

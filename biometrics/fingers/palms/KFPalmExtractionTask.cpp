@@ -52,9 +52,9 @@ KResult Extract(KFPalmExtraction& x) {
   K_TRY(KFPalmExtract(x.palmImage, x.params, x.isWritersPalm, record.Out()));
   K_TRY(x.PlaceRecord(record));
   K_TRY(MakeBinarizedImage(x, record, record->quality != 0, &binarizedImage));
-  if (record->quality < x.params.qualityThreshold) return x.SetStatus(KBiometricStatus::BadObject);
+  if (record->quality < x.params.qualityThreshold) return x.Refuse(KBiometricStatus::BadObject);
   if (record->subRecords[0]->minutiae.count < x.params.minimalMinutiaCount)
-    return x.SetStatus(KBiometricStatus::TooFewFeatures);
+    return x.Refuse(KBiometricStatus::TooFewFeatures);
   K_TRY(x.StoreRecord(record));
   if (x.params.returnImages) K_TRY(KFrictionRidgeSetBinarizedImage(x.sample, binarizedImage));
   return x.SetStatus(KBiometricStatus::Ok);

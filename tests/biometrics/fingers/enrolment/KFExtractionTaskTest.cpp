@@ -87,6 +87,9 @@ TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
 
   const auto statusOf = [&](const KFExtractionParams& params) {
     const KRef<KFinger> finger = NewFinger(print);
+    EXPECT_EQ(Extract(finger, sparse), "");
+    EXPECT_TRUE(
+        AttributesOf(finger)->record);  // which is of no use when the next extraction refuses the finger
     EXPECT_EQ(Extract(finger, params), "");
     EXPECT_EQ(AttributesOf(finger)->status, finger->status);
     EXPECT_EQ(AttributesOf(finger)->record != nullptr, finger->status == KBiometricStatus::Ok);
