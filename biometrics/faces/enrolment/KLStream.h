@@ -9,7 +9,8 @@
 //   }
 //   K_TRY(KLStreamFinish(&stream, hAttributes, hImage.Out(), &status));
 //
-// Of each few frames the best one is kept, and its template is made while the next frames come.
+// Of each few frames the best one is kept, and its template is made while the next frames come. Before
+// anything of value depends on who is live, read what KLLivenessBlock.h says of it.
 
 #pragma once
 

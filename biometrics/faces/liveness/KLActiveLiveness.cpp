@@ -122,13 +122,12 @@ void LeaveFace(State& s) {
 
 // False: there is nothing to judge in this frame.
 bool FollowFace(State& s, const KLLivenessFrame& frame) {
-  constexpr KSingle moment = 0.2f;  // too short to hold up a picture: only the tracking fails
   const bool hasFace = frame.hasFace && std::isfinite(frame.yaw) && std::isfinite(frame.pitch);
   s.awayTime = hasFace ? 0 : s.awayTime + frame.seconds;
   if (hasFace && !frame.isElsewhere) return true;
   s.waitTime = 0;
   s.frameUse = KLFrameUse::None;
-  if (hasFace || s.awayTime > moment) LeaveFace(s);
+  if (hasFace || s.HasLostFace()) LeaveFace(s);
   return false;
 }
 

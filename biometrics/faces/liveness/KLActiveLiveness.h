@@ -109,6 +109,10 @@ struct KLActiveLivenessState {
   KInt32 samplesTaken = 0;     // which the caller counts
 
   bool IsFinished() const { return phase == Finished; }
+  bool HasLostFace() const {  // for longer than tracking fails now and then, or a picture can be held up
+    constexpr KSingle moment = 0.2f;
+    return awayTime > moment;
+  }
   KInt32 Yaw() const { return KInt32(smoothYaw); }  // in whole degrees
   KInt32 Pitch() const { return KInt32(smoothPitch); }
   KSingle BlinkRate() const { return KSingle(blinkCount) / (elapsed + 0.1f); }  // a second

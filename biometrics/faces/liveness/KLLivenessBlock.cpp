@@ -178,6 +178,7 @@ KResult KLLivenessBlockProcess(KLLivenessBlock* pBlock, HKImage hImage, HKImage 
     K_TRY(measures.Measure(&frame));
   }
   KLActiveLivenessUpdate(&s, frame);
+  if (s.HasLostFace()) b.blink.previousFace = nullptr;  // whoever comes next may look different
   if (s.mode == KLivenessMode::Simple && s.frameUse == KLFrameUse::CollectAnew)
     b.simple = KLSimpleLivenessState();
   return Report(s, frame.passiveScore, hAttributes);

@@ -103,6 +103,11 @@ struct Stream {
     K_TRY(KLTrackingUpdate(&tracking, attributes, true, 50));
     return KLLivenessBlockProcess(&liveness, head.image, attributes->grayImage, attributes);
   }
+
+  KResult ShowNobody() {
+    tracking.face.isTracked = false;
+    return KLLivenessBlockProcess(&liveness, attributes->originalImage, attributes->grayImage, attributes);
+  }
 };
 
 struct Outcome {
@@ -144,6 +149,15 @@ TEST_P(KLLivenessModesTest, NobodyElseIs) {
     EXPECT_LT(Judge(params, Subject::Picture).result, KLLivenessResult::Undecided);
   if (GetParam() == KLivenessMode::Simple)
     EXPECT_LT(Judge(params, Subject::StaringPerson).result, KLLivenessResult::Undecided);
+}
+
+TEST_P(KLLivenessModesTest, WhoeverComesNextMayLookDifferent) {
+  constexpr double dark = 60;
+  Stream stream(params);
+  for (int i = 0; i < 20; i++) K_OK(stream.Show(Draw(0, 0, 0, false, KHeadPicture().skin.red), 0, 0));
+  for (int i = 0; i < 10; i++) K_OK(stream.ShowNobody());
+  for (int i = 0; i < 3; i++) K_OK(stream.Show(Draw(0, 0, 0, false, dark), 0, 0));
+  EXPECT_EQ(stream.liveness.active.result, KLLivenessResult::Undecided);
 }
 
 INSTANTIATE_TEST_SUITE_P(, KLLivenessModesTest, testing::ValuesIn(kltLivenessModes));
