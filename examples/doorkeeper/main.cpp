@@ -44,14 +44,16 @@ KResult Enrol(const char* fileName, Person* pPerson) {
 // The best of some pictures becomes a template. There is none when nobody is seen, or not well enough.
 KResult Watch(HKMediaReader hFilm, KLStream& stream, KTimeSpan* pTime, bool* pIsOver, HKBuffer* phTemplate) {
   KRef<KLAttributes> face;
-  KRef<KImage> picture;
   Status status = Status::None;
   K_TRY(KLAttributesCreate(face.Out()));
   K_TRY(KLStreamStart(&stream));
-  while (status == Status::None) {
-    K_TRY(KMediaReaderReadVideoSample(hFilm, pTime, nullptr, picture.Out()));
+  for (KInt32 i = 0; i < stream.params.stream.maximalDurationInFrames && status == Status::None; i++) {
+    KTimeSpan time;
+    KRef<KImage> picture;
+    K_TRY(KMediaReaderReadVideoSample(hFilm, &time, nullptr, picture.Out()));
     *pIsOver = !picture;
     if (*pIsOver) break;
+    *pTime = time;
     K_TRY(KLAttributesSetOriginalImage(face, picture, nullptr));
     K_TRY(KLStreamAddFrame(&stream, face, &status));
   }
@@ -94,8 +96,8 @@ KResult TellWhoComes(const char* fileName, const std::vector<Person>& people) {
   K_TRY(KMediaReaderStart(film));
   K_TRY(KLStreamParamsInit(&params, &stream));
   std::string last;
+  KTimeSpan time;
   for (bool isOver = false; !isOver;) {
-    KTimeSpan time;
     KRef<KBuffer> seen;
     const Person* pFound = nullptr;
     KInt32 score = 0;
