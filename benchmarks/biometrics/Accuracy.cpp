@@ -427,7 +427,7 @@ int main(int argc, char** argv) {
     PrintRow("drawn", Measure(prints, mode));
     return 0;
   }
-  int status = 0;
+  int status = 0, measuredCount = 0;
   Result all;
   for (int i = 1; i < argc; i++) {
     std::vector<Print> prints;
@@ -439,6 +439,7 @@ int main(int argc, char** argv) {
       return 1;
     }
     const Result result = Measure(prints, mode);
+    all.failedCount += result.failedCount;
     if (result.failedCount == KInt32(prints.size())) {
       std::fprintf(stderr, "%s: nothing could be extracted\n", argv[i]);
       status = 1;
@@ -449,11 +450,15 @@ int main(int argc, char** argv) {
     PrintRow(folder.substr(folder.find_last_of('/') + 1), result);
     all.genuine.insert(all.genuine.end(), result.genuine.begin(), result.genuine.end());
     all.impostor.insert(all.impostor.end(), result.impostor.begin(), result.impostor.end());
-    all.extractionMilliseconds += result.extractionMilliseconds / (argc - 1);
-    all.matchesPerSecond += result.matchesPerSecond / (argc - 1);
+    all.extractionMilliseconds += result.extractionMilliseconds;
+    all.matchesPerSecond += result.matchesPerSecond;
     all.poorCount += result.poorCount;
-    all.failedCount += result.failedCount;
+    measuredCount++;
   }
-  if (argc > 2 && !all.genuine.empty()) PrintRow("all", all);
+  if (argc > 2 && !all.genuine.empty()) {
+    all.extractionMilliseconds /= measuredCount;
+    all.matchesPerSecond /= measuredCount;
+    PrintRow("all", all);
+  }
   return status;
 }

@@ -74,7 +74,7 @@ KResult FindFaces(HKImage hImage, const KLParams& params, std::vector<KDetectedF
 
 // Now and then a face is seen in one that lies on its side or stands on its head, but never as clearly.
 bool AreTurned(const std::vector<KDetectedFace>& upright, const std::vector<KDetectedFace>& all) {
-  constexpr KSingle clearRoll = 45;
+  constexpr KSingle clearRoll = 60;  // a head that only leans is seen in the turned photo, too
   return !all.empty() && std::abs(all[0].roll) > clearRoll &&
          (upright.empty() || all[0].confidence > upright[0].confidence);
 }
@@ -164,8 +164,12 @@ KResult KPhoto::Enrol() {
   params.detection.maximalRoll = anyRoll;
   K_TRY(FindFaces(image, params, &all));
   if (!AreTurned(faces, all)) return 0;
+  KPhoto turned(*this);
+  K_TRY(FindBestFace(image, params, turned));
+  if (turned.status != Status::Ok && status == Status::Ok) return 0;
+  *this = turned;
   faces = all;
-  return FindBestFace(image, params, *this);
+  return 0;
 }
 
 int KTellWhoIsWho(const std::string& folder, const std::vector<KPhoto>& photos) {

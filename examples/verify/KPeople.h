@@ -15,7 +15,7 @@ struct KPhoto : KNamedImage {
 
   explicit KPhoto(const KNamedImage& photo) : KNamedImage(photo) {}
   KResult Enrol();
-  bool CanShowPeople() const { return isColourful || status == KBiometricStatus::Ok; }
+  bool CanShowPeople() const { return isColourful || status != KBiometricStatus::ObjectNotFound; }
 };
 
 int KTellWhoIsWho(const std::string& folder, const std::vector<KPhoto>& photos);

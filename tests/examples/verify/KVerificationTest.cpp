@@ -54,6 +54,19 @@ TEST_F(VerificationTest, TellsWhoIsWho) {
       << told;
 }
 
+TEST_F(VerificationTest, KnowsPhotosInGreyFromFingerprints) {
+  KDrawnHead small;
+  KRef<KImage> gray, print;
+  K_OK(KDrawHead({.width = 640, .height = 480, .eyesX = 200, .eyesY = 200, .eyeDistance = 20}, &small));
+  K_OK(KImageCreateFromImage(kpfGrayscale8U, 0, small.image, 0, gray.Out()));
+  K_OK(KPrintImageDraw(KDrawFinger(1), 1, print.Out()));
+  KPhoto face({"face", gray}), finger({"finger", print});
+  K_OK(face.Enrol());
+  K_OK(finger.Enrol());
+  EXPECT_TRUE(face.CanShowPeople());
+  EXPECT_FALSE(finger.CanShowPeople());
+}
+
 TEST_F(VerificationTest, TellsTheFingersOfAHandApart) {
   constexpr KUInt32 heights[] = {160, 0, 40, 220};  // of the index finger and those beside it
   KRef<KImage> slap;
