@@ -1,12 +1,29 @@
-// One face sought among many stored ones.
+// From a portrait to a template, and one face sought among many stored ones.
 
 #include <benchmark/benchmark.h>
 
+#include "biometrics/faces/enrolment/KLPhoto.h"
 #include "biometrics/identification/KMCore.h"
 #include "biometrics/model/KLRecordStorage.h"
 #include "core/base/KRandom.h"
+#include "examples/heads/KDrawnHead.h"
 
 namespace {
+
+void EnrolPortrait(benchmark::State& state) {
+  const KLParams params;
+  KDrawnHead head;
+  (void)KDrawHead({}, &head);
+  for (auto _ : state) {
+    KRef<KFace> photo;
+    KBiometricStatus status{};
+    (void)KFaceCreate(photo.Out());
+    (void)KFaceSetImage(photo, head.image);
+    if (KLCreateTemplateFromPhoto(photo, &params, &status) < 0 || status != KBiometricStatus::Ok)
+      state.SkipWithError("no template");
+  }
+}
+BENCHMARK(EnrolPortrait)->Unit(benchmark::kMillisecond);
 
 constexpr KInt32 recordCount = 10'000;
 
