@@ -236,21 +236,22 @@ Error Replace(const std::string& target, const struct stat* pOld, const void* pD
   return error;
 }
 
-// Before anything of a file is lost.
-Error MakeRoom(File* pFile, const struct stat& status, std::size_t size) {
-  if (size <= std::size_t(status.st_size)) return 0;
-  if (Repeat([=] { return fallocate(pFile->descriptor, 0, 0, off_t(size)); }) == 0) return 0;
-  const Error error = LastError();
-  (void)SetFileSize(pFile, status.st_size);
-  return error == NotSupported ? 0 : error;
+Error WriteAt(File* pFile, std::size_t position, const char* pData, std::size_t size) {
+  const Error error = SeekFile(pFile, std::int64_t(position), Origin::Begin, nullptr);
+  return error ? error : WriteAll(pFile, pData, size);
 }
 
-Error WriteInPlace(File* pFile, const void* pData, std::size_t size) {
+// What needs room is written first: when there is none, the old content is still there.
+Error WriteInPlace(File* pFile, const char* pData, std::size_t size) {
   struct stat status;
   if (fstat(pFile->descriptor, &status) < 0) return LastError();
   if (!S_ISREG(status.st_mode)) return WriteAll(pFile, pData, size);
-  Error error = MakeRoom(pFile, status, size);
-  if (!error) error = WriteAll(pFile, pData, size);
+  const std::size_t common = std::min(size, std::size_t(status.st_size));
+  if (const Error error = WriteAt(pFile, common, pData + common, size - common)) {
+    (void)SetFileSize(pFile, status.st_size);
+    return error;
+  }
+  const Error error = WriteAt(pFile, 0, pData, common);
   return error ? error : SetFileSize(pFile, std::int64_t(size));
 }
 
@@ -263,7 +264,7 @@ Error SaveOver(File* pFile, const char* path, const void* pData, std::size_t siz
     const bool isClosedToUs = error == AccessDenied || error == SharingViolation || error == WriteProtected;
     if (!isClosedToUs) return error;
   }
-  return WriteInPlace(pFile, pData, size);
+  return WriteInPlace(pFile, static_cast<const char*>(pData), size);
 }
 
 }  // namespace
