@@ -95,6 +95,10 @@ KResult KFPrintExtraction::SetStatus(KBiometricStatus status) const {
 }
 
 KResult KFPrintExtraction::Refuse(KBiometricStatus status) const {
-  if (attributes->record && !updates) K_TRY(KFAttributesSetTemplate(attributes, nullptr));
+  if (attributes->fromExtractor && !updates) {
+    K_TRY(KFAttributesSetTemplate(attributes, nullptr));
+    K_TRY(KFAttributesSetInternalValue(attributes, false));
+    attributes->operationsDone = attributes->operationsDone & ~KBiometricOperations::CreateTemplate;
+  }
   return SetStatus(status);
 }

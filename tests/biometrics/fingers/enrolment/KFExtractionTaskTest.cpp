@@ -92,7 +92,10 @@ TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
         AttributesOf(finger)->record);  // which is of no use when the next extraction refuses the finger
     EXPECT_EQ(Extract(finger, params), "");
     EXPECT_EQ(AttributesOf(finger)->status, finger->status);
-    EXPECT_EQ(AttributesOf(finger)->record != nullptr, finger->status == KBiometricStatus::Ok);
+    const bool isMade = (AttributesOf(finger)->operationsDone & KBiometricOperations::CreateTemplate) !=
+                        KBiometricOperations::None;
+    EXPECT_EQ(isMade, finger->status == KBiometricStatus::Ok);
+    EXPECT_EQ(AttributesOf(finger)->record != nullptr, isMade);
     return finger->status;
   };
   EXPECT_EQ(statusOf({.qualityThreshold = 100}), KBiometricStatus::BadObject);
