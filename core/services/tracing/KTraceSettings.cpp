@@ -64,6 +64,8 @@ void KTraceSettings::Add(KTraceSettings&& more) {
 
 KResult KTraceSettings::TakeValue(const KConfigurationReader& reader) {
   const std::u16string_view section = reader.Section(), key = reader.Key(), value = reader.Value();
+  constexpr KWChar replacement = 0xFFFD;  // of what was no text
+  if (value.find(replacement) != value.npos) return KErrorReportW(keFormat);
   if (section.starts_with(listenerSections)) return TakeListenerValue(key, value);
   if (section == u"KTrace.Source") return TakeSourceValue(key, value);
   const auto set = key == u"AutoFlush"       ? KTraceSetAutoFlush
