@@ -76,8 +76,8 @@ KResult WebPReader::ReadFrame(KUInt32, HKImageInfo hInfo, HKImage* phImage, KBoo
   if (!phImage) return description.AddTo(hInfo);
 
   const KUInt64 pixelSize = KPixelFormatGetBytesPerPlanePixel(description.pixelFormat);
-  constexpr KUInt64 largePage = 1 << 28;  // with hardly more than a signature on it
-  K_TRY(KCheckBlankLength(file.size, pixelSize * hInfo->width * hInfo->height, largePage));
+  constexpr KUInt64 largestPage = 1 << 30;  // with hardly more than a signature on it
+  K_TRY(KCheckBlankLength(file.size, pixelSize * hInfo->width * hInfo->height, largestPage));
   KRef<KImage> image;
   K_TRY(KImageCreateUnwritten(description.pixelFormat, hInfo->width, hInfo->height, 0, image.Out()));
   description.SetResolution(image);

@@ -98,6 +98,12 @@ TEST(PngTest, ReadsWhatItWrote) {
     }
 }
 
+TEST(PngTest, ReadsVeryWideImages) {
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 1'000'001, 1), read = KTestSavedAndRead(image, Png());
+  ASSERT_NE(read, nullptr);
+  EXPECT_EQ(PixelsOf(read), PixelsOf(image));
+}
+
 TEST(PngTest, ReadsAFullGrayRampAsGray) {
   EXPECT_EQ(KTestSavedAndRead(ImageWithPalette(256, -1), Png())->pixelFormat, kpfGrayscale8U);
   EXPECT_EQ(KTestSavedAndRead(ImageWithPalette(256, 7), Png())->pixelFormat, kpfRgb8UIndexed8);
