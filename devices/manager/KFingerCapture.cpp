@@ -96,7 +96,7 @@ KResult KFingerCapture::CaptureImage(KBiometricStatus* pStatus) {
     if (!isCanceled) K_TRY(KDeviceCheck(&scanner));  // it went, and ended its capture
     if (hasTimedOut) *pStatus = KBiometricStatus::Timeout;
   }
-  if (image) K_TRY(KFrictionRidgeSetImage(&sample, image));
+  if (image) K_TRY(SetImage(image));
   return KBiometricSetStatus(&sample, *pStatus);
 }
 
@@ -115,11 +115,23 @@ KResult KFingerCapture::Preview(HKImage hImage, KBiometricStatus* pStatus) {
   if (hImage) {
     KRef<KObject> frame;  // the scanner goes on with its own
     result = KObjectClone(hImage, frame.Out());
-    if (result >= 0) result = KFrictionRidgeSetImage(&sample, static_cast<HKImage>(HKObject(frame)));
+    if (result >= 0) result = SetImage(static_cast<HKImage>(HKObject(frame)));
   }
   KKeepFirst(result, KBiometricSetStatus(&sample, *pStatus));
   previewThread = 0;
   if (isCanceled) *pStatus = KBiometricStatus::Canceled;
+  return result;
+}
+
+// With a new image goes all that was found in the old one. Which fingers are missing was never found there:
+// the next capture has to know it as well.
+KResult KFingerCapture::SetImage(HKImage hImage) {
+  KListOf<KRef<KBiometricAttributes>> objects;
+  K_TRY(KBiometricCopyObjects(&sample, &objects));
+  KResult result = KFrictionRidgeSetImage(&sample, hImage);
+  for (const HKBiometricAttributes hObject : objects)
+    if (hObject->status == KBiometricStatus::ObjectMissing && !hObject->owner.Get())
+      KKeepFirst(result, KBiometricAddObject(&sample, hObject));
   return result;
 }
 

@@ -31,6 +31,7 @@ struct KFingerCapture {
   KResult CaptureImage(KBiometricStatus* pStatus);
   KResult Preview(HKImage hImage, KBiometricStatus* pStatus);
   KResult WatchTime();
+  KResult SetImage(HKImage hImage);
 
   HKFAttributes* arhObjects = nullptr;  // the fingers that should lie there
   KInt32 objectCount = 0;

@@ -62,10 +62,10 @@ struct CertisDevice final : KdmDevice {
   KResult Cancel() override { return K_VENDOR(ID3CER_CancelAcquisition, handle); }
 };
 
-void ShowStatus(void* pDevice, std::int32_t* pAborts, Id3CerStatus status, std::int32_t rows,
+void ShowStatus(void* pParam, std::int32_t* pAborts, Id3CerStatus status, std::int32_t rows,
                 std::int32_t columns) {
   const KErrorAside before;
-  const auto capture = KdmCapture::Of(pDevice);
+  const auto capture = KdmCapture::Of(pParam);
   if (!capture) return;
   if (status != id3CerAborted && !capture->IsOver()) {
     Status shown = KdmLookUp(statuses, status, Status::None);
@@ -83,7 +83,6 @@ KResult CertisDevice::Open() {
   KInt32 type, version;
   K_TRY(K_VENDOR(ID3CER_GetDeviceType, handle, &type));
   K_TRY(K_VENDOR(ID3CER_GetDeviceVersion, handle, &version));
-  K_TRY(K_VENDOR(ID3CER_SetStatusCallback, handle, ShowStatus, this));
   return KStringGet(KText(KdmLookUp(models, type, u"unknown version unknown type")), model.Out());
 }
 
@@ -92,6 +91,7 @@ KResult CertisDevice::Close() {
 }
 
 KResult CertisDevice::Begin(KdmCapture& capture) {
+  K_TRY(K_VENDOR(ID3CER_SetStatusCallback, handle, ShowStatus, capture.pCallbackParam));
   return KCaptureSettingSet(capture.request.hBiometric, u"Fingers.CheckDetectObjectsCleared", false);
 }
 

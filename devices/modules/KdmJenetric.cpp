@@ -176,9 +176,9 @@ KResult TakeImage(TlImage image, HKImage* phImage) {
   return result;
 }
 
-void ShowFrame(void* pDevice, TlImage image, std::int32_t vendorStatus) {
+void ShowFrame(void* pParam, TlImage image, std::int32_t vendorStatus) {
   const KErrorAside before;
-  const auto capture = KdmCapture::Of(pDevice);
+  const auto capture = KdmCapture::Of(pParam);
   Status status = KdmLookUp(statuses, vendorStatus, Status::None);
   KRef<KImage> frame;
   KResult result = TakeImage(image, frame.Out());
@@ -186,9 +186,9 @@ void ShowFrame(void* pDevice, TlImage image, std::int32_t vendorStatus) {
   if (result < 0) KErrorSuppressed(result);
 }
 
-void TakeLastImage(void* pDevice, TlImage image, std::int32_t vendorStatus, TlEvaluation evaluation) {
+void TakeLastImage(void* pParam, TlImage image, std::int32_t vendorStatus, TlEvaluation evaluation) {
   const KErrorAside before;
-  const auto capture = KdmCapture::Of(pDevice);
+  const auto capture = KdmCapture::Of(pParam);
   KRef<KImage> last;
   KResult result = TakeImage(image, last.Out());
   if (!capture) return;
@@ -234,9 +234,10 @@ KResult JenetricDevice::Close() {
 }
 
 KResult JenetricDevice::Begin(KdmCapture& capture) {
+  void* const pParam = capture.pCallbackParam;
   isImageLost = false;
-  K_TRY(K_VENDOR(TL_Scanner_RegisterCallbackPreviewImage, handle, ShowFrame, this));
-  K_TRY(K_VENDOR(TL_Scanner_RegisterCallbackScanImageAvailable, handle, TakeLastImage, this));
+  K_TRY(K_VENDOR(TL_Scanner_RegisterCallbackPreviewImage, handle, ShowFrame, pParam));
+  K_TRY(K_VENDOR(TL_Scanner_RegisterCallbackScanImageAvailable, handle, TakeLastImage, pParam));
   isScanning = true;  // the image may come before the call returns
   return K_VENDOR(TL_Scanner_StartAutoScan, handle, ModeOf(capture.request), FingersOf(capture.request), 0);
 }

@@ -62,7 +62,8 @@ struct BioMiniDevice final : KdmDevice {
   KResult GetHandle(UfsHandle* pHandle) const {
     return K_VENDOR(UFS_GetScannerHandle, interfaceNumber, pHandle);
   }
-  KResult TakeFrame(const std::uint8_t* pPixels, KInt32 width, KInt32 height, KInt32 resolution);
+  KResult TakeFrame(const KdmCapture& capture, const std::uint8_t* pPixels, KInt32 width, KInt32 height,
+                    KInt32 resolution);
 };
 
 KResult BioMiniDevice::Describe() {
@@ -88,12 +89,12 @@ KResult BioMiniDevice::Begin(KdmCapture& capture) {
   K_TRY(KCaptureSettingGet(capture.request.hBiometric, u"Fingers.PerformDetection", true, &detects));
   K_TRY(KCaptureSettingSet(capture.request.hBiometric, u"Fingers.PerformDetection", detects));
   const UfsFrameProc takeFrame = [](UfsHandle, KInt32, const std::uint8_t* pPixels, KInt32 width,
-                                    KInt32 height, KInt32 resolution, void* pDevice) {
+                                    KInt32 height, KInt32 resolution, void* pParam) {
     const KErrorAside before;
-    const auto capture = KdmCapture::Of(pDevice);
+    const auto capture = KdmCapture::Of(pParam);
     if (!capture) return 0;
     auto& device = static_cast<BioMiniDevice&>(*capture->device);
-    const KResult result = device.TakeFrame(pPixels, width, height, resolution);
+    const KResult result = device.TakeFrame(*capture, pPixels, width, height, resolution);
     if (result < 0) KErrorSuppressed(result);
     return 1;
   };
@@ -102,17 +103,17 @@ KResult BioMiniDevice::Begin(KdmCapture& capture) {
     const std::lock_guard guard(frameLock);
     frame = nullptr;  // the last capture's
   }
-  return K_VENDOR(UFS_StartCapturing, handle, takeFrame, this);
+  return K_VENDOR(UFS_StartCapturing, handle, takeFrame, capture.pCallbackParam);
 }
 
-KResult BioMiniDevice::TakeFrame(const std::uint8_t* pPixels, KInt32 width, KInt32 height,
-                                 KInt32 resolution) {
+KResult BioMiniDevice::TakeFrame(const KdmCapture& capture, const std::uint8_t* pPixels, KInt32 width,
+                                 KInt32 height, KInt32 resolution) {
   K_NOT_NULL(pPixels);
   K_VALID(width > 0 && height > 0, width);
   const std::lock_guard guard(frameLock);
-  return frame ? KResult(0)
-               : KdmImageCreate(KUInt32(width), KUInt32(height), KSingle(resolution), KSingle(resolution),
-                                pPixels, frame.Out());
+  if (frame || capture.IsOver()) return 0;  // the next capture may have begun
+  return KdmImageCreate(KUInt32(width), KUInt32(height), KSingle(resolution), KSingle(resolution), pPixels,
+                        frame.Out());
 }
 
 KResult BioMiniDevice::Grab(KdmCapture& capture, KBiometricStatus* pStatus) {

@@ -1,5 +1,6 @@
 #include "biometrics/fingers/enrolment/KFPrintExtraction.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "biometrics/fingers/enrolment/KFRecordRescaling.h"
@@ -13,12 +14,16 @@ K_OBJECT_TYPE(KFPrintExtraction, KObject)
 KResult KFPrintExtraction::TakeSample(HKFrictionRidge hSample, KResult (*checkPlace)(const KFAttributes&)) {
   KListOf<KRef<KBiometricAttributes>> objects;
   K_TRY(KBiometricCopyObjects(hSample, &objects));
-  if (objects.count > 1)
+  const auto isThere = [](HKBiometricAttributes object) {  // a missing finger has no print
+    return object->status != KBiometricStatus::ObjectMissing;
+  };
+  const auto count = std::ranges::count_if(objects, isThere);
+  if (count > 1)
     return KErrorReportW(keInvalidOperation,
                          u"Can't perform extraction for KFrictionRidge with multiple attributes");
   sample = hSample;
-  if (objects.count == 1) {
-    attributes = KFAttributesOf(objects[0]);
+  if (count == 1) {
+    attributes = KFAttributesOf(*std::ranges::find_if(objects, isThere));
     updates = attributes->record && attributes->record->requiresUpdate;
     return checkPlace(*attributes);
   }

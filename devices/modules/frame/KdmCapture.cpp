@@ -50,9 +50,14 @@ KUInt8* KdmCapture::WhitePixels() const {
   return static_cast<KUInt8*>(std::memset(image->Row(0), 255, image->stride * image->height));
 }
 
-std::shared_ptr<KdmCapture> KdmCapture::Of(const void* pDevice) {
+void* KdmCapture::NewCallbackParam() {
+  static std::atomic<std::uintptr_t> last{0};  // a number: addresses come again
+  return reinterpret_cast<void*>(++last);
+}
+
+std::shared_ptr<KdmCapture> KdmCapture::Of(const void* pCallbackParam) {
   const std::lock_guard guard(runningLock);
-  const auto capture = std::ranges::find(Running(), pDevice, [](const auto& c) { return c->device.get(); });
+  const auto capture = std::ranges::find(Running(), pCallbackParam, &KdmCapture::pCallbackParam);
   return capture == Running().end() ? nullptr : *capture;
 }
 

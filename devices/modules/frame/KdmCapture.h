@@ -35,9 +35,10 @@ class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
   KdmCapture(KdmModuleState& m, std::shared_ptr<KdmDevice> d, const KdmCaptureRequest& r)
       : request(r), device(std::move(d)), module(m) {}
 
-  // The capture that runs on a device, for callbacks that a library was given the device for: it may call
-  // them once more when the capture, and even the device, has gone. NULL: it has.
-  static std::shared_ptr<KdmCapture> Of(const void* pDevice);
+  // What a library gets to call back with. It may do so once more when the capture, and even the device, has
+  // gone: no other capture ever has the same, so that nobody gets the finger of who came before.
+  void* const pCallbackParam = NewCallbackParam();
+  static std::shared_ptr<KdmCapture> Of(const void* pCallbackParam);  // NULL: it has gone
 
   const KdmCaptureRequest request;
   const std::shared_ptr<KdmDevice> device;
@@ -58,6 +59,7 @@ class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
   void AwaitEnd();
 
  private:
+  static void* NewCallbackParam();
   KResult TakeFrame();
   KResult Show(KBiometricStatus* pStatus);  // the image, while `showing` is held
   void Decide(KBiometricStatus status);

@@ -2,7 +2,6 @@
 
 #include <thread>
 
-#include "devices/modules/frame/KdmCapture.h"
 #include "tests/devices/modules/KScannerTest.h"
 
 namespace {
@@ -56,10 +55,14 @@ class KScannerFamilyTest : public KScannerTest, public testing::WithParamInterfa
     EXPECT_GE(KDeviceManagerGetDeviceCount(manager, &count), 0);
     return count;
   }
+  bool IsCapturing() {
+    const KMonitorGuard guard(device->lock);
+    return device->capture != nullptr;
+  }
   template <class Act>
   KResult CaptureWhile(Act act) {  // on another thread
     std::thread other([&] {
-      for (int i = 0; i < 5000 && !KdmCapture::Of(device->handle); i++)
+      for (int i = 0; i < 5000 && !IsCapturing(); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       act();

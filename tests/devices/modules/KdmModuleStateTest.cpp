@@ -196,6 +196,32 @@ TEST_F(KdmModuleStateTest, FramesMayComeFromAnotherThread) {
   EXPECT_EQ(finger->image.Get()->height, 20u);
 }
 
+TEST_F(KdmModuleStateTest, EachCaptureKnowsWhichFingersAreMissing) {
+  K_OK(KFrictionRidgeSetPosition(finger, KFPosition::PlainRightFourFingers));
+  const auto addObject = [this](KFPosition position, Status objectStatus) {
+    KRef<KFAttributes> attributes;
+    K_OK(KFAttributesCreateInternal(finger->impressionType, position, attributes.Out()));
+    K_OK(KBiometricAttributesSetStatus(attributes, objectStatus));
+    K_OK(KFrictionRidgeAddObject(finger, attributes));
+  };
+  addObject(KFPosition::RightIndex, Status::ObjectMissing);
+  for (const Status end : {Status::Timeout, Status::Ok, Status::Ok}) {
+    addObject(KFPosition::RightMiddle, Status::Ok);  // found in the image before
+    script.grab = [=](KdmCapture& capture, Status* pStatus) {
+      const KdmCaptureRequest& request = capture.request;
+      EXPECT_EQ(std::vector(request.missingPositions.begin(), request.missingPositions.end()),
+                std::vector{KFPosition::RightIndex});
+      EXPECT_EQ(std::ranges::count(request.objects, Status::ObjectMissing, &KFAttributes::status), 1);
+      *pStatus = end == Status::Ok ? end : Status::TooFewObjects;
+      return KResult(0);
+    };
+    K_OK(KFScannerCapture(Device(0), finger, end == Status::Ok ? -1 : 50, &status));
+    EXPECT_EQ(status, end);
+    ASSERT_EQ(finger->objects.count, 1);
+    EXPECT_EQ(KFAttributesOf(finger->objects[0])->position, KFPosition::RightIndex);
+  }
+}
+
 TEST_F(KdmModuleStateTest, AFailedCancelDisturbsNoLaterCapture) {
   const KRef<KFScanner> device = Device(0);
   std::atomic<bool> isGrabbing{false};

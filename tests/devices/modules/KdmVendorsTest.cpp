@@ -201,6 +201,14 @@ class KdmJenetricTest : public KScannerTest {
     PlugIn("152A");
     scanner.BringFinger();
   }
+  void CaptureUntil(const char* event) {
+    std::thread other([&] {
+      while (scanner.CallsOf(event) == 0) std::this_thread::yield();
+      K_OK(KFScannerCancel(device));
+    });
+    K_OK(KFScannerCapture(device, finger, -1, &status));
+    other.join();
+  }
 };
 
 TEST_F(KdmJenetricTest, ChoosesTheModeAndTheFingers) {
@@ -212,6 +220,17 @@ TEST_F(KdmJenetricTest, ChoosesTheModeAndTheFingers) {
   K_OK(KFScannerCapture(device, finger, -1, &status));
   EXPECT_EQ(status, Status::TooSouth);  // it tells that of rolled fingers
   EXPECT_EQ(scanner.CallsOf("mode 18 for 128"), 1);
+}
+
+TEST_F(KdmJenetricTest, GivesNobodyTheFingerOfWhoCameBefore) {
+  scanner.Answer("evaluation", 1);  // goes on after the capture
+  CaptureUntil("evaluation");
+  const int released = scanner.CallsOf("TL_GrayscaleImage_Release");
+  K_OK(KFingerCreate(finger.Out()));
+  CaptureUntil("told late");
+  EXPECT_EQ(status, Status::Canceled);
+  EXPECT_FALSE(finger->image.Get());
+  EXPECT_EQ(scanner.CallsOf("TL_GrayscaleImage_Release"), released + 2);
 }
 
 TEST_F(KdmJenetricTest, TellsFakeFingersAndFailures) {
@@ -235,6 +254,20 @@ TEST_F(KScannerTest, CertisTellsTheLibrarysErrors) {
           KFScannerCapture(device, finger, -1, &status));
   scanner.Answer("ID3CER_GetFingerprintImage", 0xF002);
   K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Canceled);
+}
+
+TEST_F(KScannerTest, CertisShowsHowTheFingerLies) {
+  K_OK(KScannerFamiliesPlug(manager, "Id3Certis"));
+  PlugIn("");
+  K_OK(KObjectAddPropertyChangedCallback(
+      finger,
+      [](HKObject hFinger, HKString, void* pDevice) {
+        const bool isBad = static_cast<HKFinger>(hFinger)->status == Status::BadObject;
+        return isBad ? KFScannerCancel(static_cast<HKFScanner>(pDevice)) : KResult(0);
+      },
+      device));
+  K_OK(KFScannerCapture(device, finger, 5000, &status));
   EXPECT_EQ(status, Status::Canceled);
 }
 

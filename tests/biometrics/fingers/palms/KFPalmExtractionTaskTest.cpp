@@ -92,6 +92,22 @@ TEST(KFPalmExtractionTaskTest, SaysWhyThereIsNoTemplate) {
   EXPECT_EQ(finger->objects.count, 0);
 }
 
+TEST(KFPalmExtractionTaskTest, LeavesMissingFingersAlone) {
+  KFTestModels models;
+  KFTestAddModels(models);
+  const KRef<KPalm> palm = NewPalm(KFTestDrawnPrint());
+  KRef<KFAttributes> missing;
+  K_OK(KFAttributesCreateInternal(KFImpressionType::LiveScanPlain, KFPosition::RightIndex, missing.Out()));
+  missing->status = KBiometricStatus::ObjectMissing;
+  K_OK(KFrictionRidgeAddObject(palm, missing));
+  for (int i = 0; i < 2; i++) {
+    EXPECT_EQ(Extract(palm), "");
+    ASSERT_EQ(palm->objects.count, 2);
+    EXPECT_FALSE(missing->record);
+    EXPECT_TRUE(KFAttributesOf(palm->objects[1])->record);
+  }
+}
+
 TEST(KFPalmExtractionTaskTest, BringsTemplatesUpToDate) {
   KFTestModels models;
   KFTestAddModels(models);

@@ -3,8 +3,10 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "tests/devices/modules/ScriptedScanner.h"
 
@@ -19,6 +21,7 @@ thread_local std::int32_t lastError;
 TlPreviewProc preview;
 TlImageProc takeImage;
 void* pParam;
+std::function<void()> tellLate;  // what the last scan found, once the next one has begun
 
 bool Enter(const char* function) {
   lastError = scanner.Enter(function);
@@ -27,11 +30,24 @@ bool Enter(const char* function) {
 
 void Scan(TlPreviewProc show, TlImageProc take, void* p) {
   static std::vector<std::uint8_t> print = ScriptedScanner::Print(), empty(print.size(), 255);
+  if (const auto tell = std::exchange(tellLate, nullptr)) {
+    tell();
+    scanner.Enter("told late");
+    return;
+  }
   while (isScanning) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     if (!scanner.IsPlugged()) continue;  // it doesn't tell
-    if (scanner.HasFinger()) return take(p, print.data(), tooFarSouth, nullptr);
-    show(p, empty.data(), noFinger);
+    if (!scanner.HasFinger()) {
+      show(p, empty.data(), noFinger);
+      continue;
+    }
+    if (scanner.Enter("evaluation") == 0) return take(p, print.data(), tooFarSouth, nullptr);
+    tellLate = [=] {
+      show(p, print.data(), tooFarSouth);
+      take(p, print.data(), tooFarSouth, nullptr);
+    };
+    return;
   }
 }
 
@@ -125,7 +141,7 @@ bool TL_GrayscaleImage_GetData(TlImage image, const std::uint8_t** ppPixels) {
 
 bool TL_Initialize() { return Enter(__func__); }
 bool TL_CloseScanner(TlScanner) { return Enter(__func__); }
-bool TL_GrayscaleImage_Release(TlImage) { return true; }
+bool TL_GrayscaleImage_Release(TlImage) { return Enter(__func__); }
 bool TL_RegisterCallbackScannerListChanged(void (*)(void*), void*) { return true; }
 bool TL_GetScannerTypeInformation(std::int32_t, void*) { return true; }
 bool TL_Scanner_StartScan(TlScanner) { return true; }
