@@ -23,10 +23,12 @@ def anchor_layout(input_size, anchors):
             numbers(*map(float, sizes)) + numbers(*[1] * len(anchors)))
 
 
-def face_detector(face_api):
-    """Two published networks in one: the first finds no faces that fill the picture, the second finds just those."""
+def face_detector(face_api, narrower=()):
+    """Two published networks in one: the first finds no faces that fill the picture, the second finds just those.
+
+    The first layers of the first one may be replaced by those of training/narrow.py."""
     net, size = Network(1, 3, 512, 512), 512
-    answers = [*faces_in_picture(net, face_api), faces_that_fill_picture(net, face_api)]
+    answers = [*faces_in_picture(net, face_api, narrower), faces_that_fill_picture(net, face_api)]
     boxes, logits, anchors = zip(*answers)
     while len(boxes) > 1:  # a layer takes five inputs
         boxes, logits = ([net.concat(*parts[:5]), *parts[5:]] for parts in (boxes, logits))
@@ -38,39 +40,36 @@ def face_detector(face_api):
 # A second look drops what is no face, so that the first one may be surer than it was. It wants narrower boxes.
 SURER, SURER_OF_LARGE_ONES, NARROWER = 2.0, 4.0, 0.85
 
+# The layers of the MobileNet whose features tell of faces, from the smallest ones to those as large as the picture.
+FEATURES = 22, 26, 28, 30, 32, 34
 
-def faces_in_picture(net, face_api):
-    """A MobileNet whose features of six sizes tell of faces around each of their places."""
-    w = read_weights(face_api / "model", "ssd_mobilenetv1")
-    x = seen_by_detection(net, 127.5, 1 / 127.5)
 
-    def pointwise(x, name, stride=1):
-        weights, bias = planes_first(w[name + "/weights"]), w[name + "/convolution_bn_offset"]
-        return net.change("Clip", net.tensorflow_convolution(x, weights, bias, stride), 0.0, 6.0)
+def mobilenet(w):
+    """The weights, summands and stride of each layer: by turns of all channels and of single ones, then of all."""
 
-    def depthwise(x, name, stride):
+    def dense(name, stride=1):
+        return planes_first(w[name + "/weights"]), w[name + "/convolution_bn_offset"], stride
+
+    def depthwise(name, stride):
         gamma, beta, mean, variance = (w[f"{name}/BatchNorm/{part}"]
                                        for part in ("gamma", "beta", "moving_mean", "moving_variance"))
         factor = gamma / np.sqrt(variance + 0.001)
         weights = (w[name + "/depthwise_weights"][..., 0] * factor).transpose(2, 0, 1)[:, None]
-        x = net.tensorflow_convolution(x, weights, beta - mean * factor, stride, len(factor))
-        return net.change("Clip", x, 0.0, 6.0)
+        return weights, beta - mean * factor, stride
 
-    x = pointwise(x, "MobilenetV1/Conv2d_0_pointwise", stride=2)
-    features = []
+    layers = [dense("MobilenetV1/Conv2d_0_pointwise", 2)]
     for i in range(1, 14):
-        x = depthwise(x, f"MobilenetV1/Conv2d_{i}_depthwise", 2 if i in (2, 4, 6, 12) else 1)
-        x = pointwise(x, f"MobilenetV1/Conv2d_{i}_pointwise")
-        if i in (11, 13):
-            features.append(x)
-    for i in range(8):
-        x = pointwise(x, f"Prediction/Conv2d_{i}_pointwise", 1 + i % 2)
-        if i % 2 == 1:
-            features.append(x)
+        layers.append(depthwise(f"MobilenetV1/Conv2d_{i}_depthwise", 2 if i in (2, 4, 6, 12) else 1))
+        layers.append(dense(f"MobilenetV1/Conv2d_{i}_pointwise"))
+    return layers + [dense(f"Prediction/Conv2d_{i}_pointwise", 1 + i % 2) for i in range(8)]
 
+
+def predictors(w):
+    """For each of the FEATURES: the weights and summands that tell boxes, those that tell nothing from faces, how many
+    cells a row has, and the sizes of their anchors."""
     corners = w["Output/extra_dim"].reshape(-1, 4)  # of all anchors: top, left, bottom, right
-    for i, x in enumerate(features):
-        cells, predictor = net.shapes[x][2], f"Prediction/BoxPredictor_{i}"
+    for i in range(len(FEATURES)):
+        cells, predictor = 32 >> i, f"Prediction/BoxPredictor_{i}"
         weights, bias = (w[f"{predictor}/BoxEncodingPredictor/{part}"] for part in ("weights", "biases"))
         count = len(bias) // 4
         sizes = corners[:count, 2:] - corners[:count, :2]  # height and width
@@ -78,11 +77,25 @@ def faces_in_picture(net, face_api):
         squares = np.sqrt(sizes.prod(1, keepdims=True))  # as which the engine knows them
         factor = np.hstack([sizes / squares, np.ones_like(sizes)]).ravel()
         larger = np.hstack([np.zeros_like(sizes), 5 * np.log(sizes / squares * NARROWER)]).ravel()
-        boxes = net.convolution(x, planes_first(weights * factor), bias * factor + larger)
+        boxes = planes_first(weights * factor), bias * factor + larger
         weights, bias = (w[f"{predictor}/ClassPredictor/{part}"] for part in ("weights", "biases"))
         face = np.arange(3 * count).reshape(count, 3)[:, :2].ravel()  # and before it, nothing
-        logits = net.convolution(x, planes_first(weights)[face], bias[face] + SURER)
-        yield net.flatten(boxes), net.flatten(logits), [(cells, size) for size in squares[:, 0]]
+        yield boxes, (planes_first(weights)[face], bias[face] + SURER), cells, squares[:, 0]
+
+
+def faces_in_picture(net, face_api, narrower):
+    """A MobileNet whose features of six sizes tell of faces around each of their places."""
+    w = read_weights(face_api / "model", "ssd_mobilenetv1")
+    x, features = seen_by_detection(net, 127.5, 1 / 127.5), []
+    for i, (weights, bias, stride) in enumerate(mobilenet(w)):
+        if i < len(narrower):
+            weights, bias = narrower[i]
+        groups = len(bias) if weights.shape[1] == 1 else 1
+        x = net.change("Clip", net.tensorflow_convolution(x, weights, bias, stride, groups), 0.0, 6.0)
+        features.append(x)
+    for place, (boxes, logits, cells, sizes) in zip(FEATURES, predictors(w)):
+        boxes, logits = (net.convolution(features[place], *answer) for answer in (boxes, logits))
+        yield net.flatten(boxes), net.flatten(logits), [(cells, size) for size in sizes]
 
 
 def faces_that_fill_picture(net, face_api):

@@ -3,15 +3,18 @@
 #
 #   run.sh PACKAGES RESULTS [PHOTOS]
 #
-# Takes 20 minutes on three cores, and 300 MB for packages and pictures. FEW=1 tries all steps in a minute.
+# Takes three hours on three cores, and 300 MB for packages and pictures. FEW=1 tries all steps in two minutes.
+#
+# Some of your photos have to show nobody, some people with glasses, and some with dark ones: their names begin with
+# "nobody", "clear" and "dark".
 set -euo pipefail
 home=$(cd "$(dirname "$0")/../../.." && pwd)
 mkdir -p "$1" "$2"
 packages=$(realpath "$1") results=$(realpath "$2") photos=${3:+$(realpath "$3")}
 export PYTHONPATH=$home/models OMP_NUM_THREADS=3 OMP_WAIT_POLICY=passive
 run() { nice /usr/bin/python3 -m "faces.$@"; }
-turns=12 faces=10,300,70000 eyes=8,200,60000 rounds=(16 14 10)
-[ -z "${FEW:-}" ] || turns=1 faces=2,10,2000 eyes=2,10,2000 rounds=(1 1 1)
+turns=12 faces=10,300,70000 eyes=8,200,60000 rounds=(16 14 10) steps=6000
+[ -z "${FEW:-}" ] || turns=1 faces=2,10,2000 eyes=2,10,2000 rounds=(1 1 1) steps=2
 
 "$home/scripts/build" release face_trainers
 bin=$home/build/release/models
@@ -34,14 +37,20 @@ fi
 cd "$results"
 find "$photos" -type f | sort | split -n r/3 - part.
 for part in part.a?; do
-  mkdir -p "faces${part#part}"
-  cp "$home/models/faces/training/glasses.txt" "faces${part#part}"
-  xargs -d '\n' -a "$part" nice "$bin/label" "faces${part#part}" $turns &
+  found=faces${part#part}
+  mkdir -p "$found"
+  find "$photos" -type f \( -name 'clear*' -printf 'clear %f\n' -o -name 'dark*' -printf 'dark %f\n' \) |
+    cat "$home/models/faces/training/glasses.txt" - >"$found/glasses.txt"
+  mapfile -t shown <"$part"
+  nice "$bin/label" "$found" $turns "${shown[@]}" &
 done
-wait
+for part in part.a?; do wait -n; done  # and stop when one has failed
 run training.eyes "$(run packages "$packages" @vladmandic/human@3.3.6)" faces.*
+for _ in 1 2; do  # the second time it goes on, with smaller steps
+  run training.narrow "$(run packages "$packages" @vladmandic/face-api@1.7.15)" "$photos" detector.npz "$steps"
+done
 
-mapfile -t empty < <(find "$photos" -name 'tabler_photos_*-500.jpg' | sort)  # landscapes
+mapfile -t empty < <(find "$photos" -name 'nobody*' -o -name 'tabler_photos_*-500.jpg' | sort)  # landscapes
 nice "$bin/trees" face face.trees ${faces//,/ } faces.* -- "${empty[@]}"
 nice "$bin/trees" eye eye.trees ${eyes//,/ } faces.*
 for kind in blink looks covers; do

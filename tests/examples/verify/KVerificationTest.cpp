@@ -54,6 +54,11 @@ TEST_F(VerificationTest, TellsWhoIsWho) {
       << told;
 }
 
+TEST_F(VerificationTest, AHeadThatLeansIsNoTurnedPhoto) {
+  const KPhoto leaning = Photo("leaning", {.width = 640, .eyesX = 320, .yaw = 10, .roll = 46});
+  EXPECT_EQ(leaning.status, KBiometricStatus::Ok);
+}
+
 TEST_F(VerificationTest, KnowsPhotosInGreyFromFingerprints) {
   KDrawnHead small;
   KRef<KImage> gray, print;
