@@ -154,8 +154,11 @@ KResult KFrictionRidgeAreReady(const HKFrictionRidge* arhSources, KInt32 sourceC
   for (HKFrictionRidge hFrictionRidge : std::span(arhSources, KSizeType(sourceCount))) {
     K_NOT_NULL(hFrictionRidge);
     const KMonitorGuard guard(hFrictionRidge->lock);
-    const auto& objects = hFrictionRidge->objects;
-    areReady &= objects.count > 0 && KFAttributesOf(objects[0])->record != nullptr;
+    const auto pFirst =  // missing fingers have no template
+        std::ranges::find_if(hFrictionRidge->objects, [](const KRef<KBiometricAttributes>& object) {
+          return object->status != KBiometricStatus::ObjectMissing;
+        });
+    areReady &= pFirst != hFrictionRidge->objects.end() && KFAttributesOf(*pFirst)->record != nullptr;
   }
   *pReady = areReady;
   return 0;

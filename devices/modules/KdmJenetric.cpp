@@ -196,6 +196,7 @@ void TakeLastImage(void* pParam, TlImage image, std::int32_t vendorStatus, TlEva
   std::uint8_t isFake = false;
   if (result >= 0 && device.detectsSpoofs)
     result = K_VENDOR(TL_Evaluation_WasAttackDetected, evaluation, &isFake);
+  if (capture->IsOver()) return;  // the scanner may already work for the next one
   device.isScanning = false;
   if (result < 0) {
     KErrorSuppressed(result);

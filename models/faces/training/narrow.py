@@ -236,6 +236,15 @@ def load(net, path):
         layer.fill(weights, bias)
 
 
+def photos_in(folder):
+    """What is no picture is left out."""
+    for path in sorted(filter(Path.is_file, folder.rglob("*"))):
+        try:
+            yield Photo(path)
+        except OSError:
+            print(path, "can't be read", flush=True)
+
+
 def shows_face(published, photo):
     canvas = Image.new("RGB", (512, 512))
     canvas.paste(photo.levels[0].resize(tuple((photo.size * 512 / photo.size.max()).astype(int))))
@@ -248,7 +257,7 @@ if __name__ == "__main__":
     steps, goes_on = int(sys.argv[4]), out.exists()
     torch.manual_seed(1 + goes_on)
     published = Detector(read_weights(package / "model", "ssd_mobilenetv1")).requires_grad_(False)
-    photos = [Photo(path) for path in sorted(filter(Path.is_file, folder.rglob("*")))]
+    photos = list(photos_in(folder))
     shares = np.array([3 if shows_face(published, photo) else 1 for photo in photos])
     batches = iter(DataLoader(Pictures(photos, shares), batch_size=None, num_workers=1, prefetch_factor=8))
     if goes_on:

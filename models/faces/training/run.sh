@@ -35,16 +35,19 @@ if [ -z "$photos" ]; then
 fi
 
 cd "$results"
-find "$photos" -type f | sort | split -n r/3 - part.
+rm -f part.a? detector.npz
+find "$photos" -type f | sort | split -e -n r/3 - part.
+jobs=()
 for part in part.a?; do
   found=faces${part#part}
   mkdir -p "$found"
   find "$photos" -type f \( -name 'clear*' -printf 'clear %f\n' -o -name 'dark*' -printf 'dark %f\n' \) |
-    cat "$home/models/faces/training/glasses.txt" - >"$found/glasses.txt"
+    sed 's/ /_/2g' | cat "$home/models/faces/training/glasses.txt" - >"$found/glasses.txt"
   mapfile -t shown <"$part"
   nice "$bin/label" "$found" $turns "${shown[@]}" &
+  jobs+=($!)
 done
-for part in part.a?; do wait -n; done  # and stop when one has failed
+for job in "${jobs[@]}"; do wait "$job"; done  # and stop when one has failed
 run training.eyes "$(run packages "$packages" @vladmandic/human@3.3.6)" faces.*
 for _ in 1 2; do  # the second time it goes on, with smaller steps
   run training.narrow "$(run packages "$packages" @vladmandic/face-api@1.7.15)" "$photos" detector.npz "$steps"

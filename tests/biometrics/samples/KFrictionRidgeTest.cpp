@@ -128,5 +128,16 @@ TEST(KFrictionRidgeTest, IsReadyWithATemplate) {
   K_OK(KFAttributesSetTemplate(ObjectOf(finger), NewRecord()));
   K_OK(KFrictionRidgeAreReady(samples, 2, &areReady));
   EXPECT_TRUE(areReady);
+
+  const KRef<KFinger> besideMissing = NewFinger(KFPosition::RightThumb);
+  const KRef<KFAttributes> missing = NewAttributes(KFPosition::RightThumb);
+  K_OK(KBiometricAttributesSetStatus(missing, KBiometricStatus::ObjectMissing));
+  K_OK(KFrictionRidgeAddObject(besideMissing, missing));
+  const HKFrictionRidge hBesideMissing = besideMissing;
+  K_OK(KFrictionRidgeAreReady(&hBesideMissing, 1, &areReady));
+  EXPECT_FALSE(areReady);
+  K_OK(KFrictionRidgeAddObject(besideMissing, ObjectOf(finger)));
+  K_OK(KFrictionRidgeAreReady(&hBesideMissing, 1, &areReady));
+  EXPECT_TRUE(areReady);
   K_FAILS("-11 hFrictionRidge is NULL (hFrictionRidge)", KFrictionRidgeAreReady(samples, 3, &areReady));
 }
