@@ -102,6 +102,9 @@ TEST_F(KDataFileManagerTest, ABadFileHidesOnlyItselfAndTheTraceSaysSo) {
 }
 
 TEST_F(KDataFileManagerTest, IsNotContentWithNothingWhileNoFileCanBeOpened) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer opens files of its own";
+#endif
   KTestWriteFile(bin / "a.kdf", KTestDataFile({{"good", 0x100, "found"}}));
   rlimit usual;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
