@@ -1,6 +1,7 @@
 #include "core/services/text/KConfigurationReader.h"
 
-#include "core/services/lists/KList.h"
+#include "core/object/KBuffer.h"
+#include "core/services/streams/KBinaryReader.h"
 #include "core/services/streams/KFileStream.h"
 #include "core/services/text/KStringReader.h"
 
@@ -29,15 +30,12 @@ KResult KConfigurationReader::Open(const KText& fileName) {
   KInt64 length;
   K_TRY(stream->GetLength(&length));
   if (length > maxLength) return KErrorReportW(keOverflow);
-  KListOf<KAChar> bytes;
-  K_TRY(bytes.SetCount(KInt32(length)));
-  KSizeType size = 0, read;
-  do {
-    K_TRY(stream->Read(bytes.items + size, KSizeType(length) - size, &read));
-    size += read;
-  } while (read > 0);
+  KRef<KBinaryReader> file;
+  KRef<KBuffer> bytes;
   KRef<KStringReader> text;
-  K_TRY(Decode({bytes.items, size}, text.Out()));
+  K_TRY(KBinaryReaderCreate(stream, KByteOrder::LittleEndian, file.Out()));
+  K_TRY(KBinaryReaderReadNewBuffer(file, KSizeType(length), false, bytes.Out()));
+  K_TRY(Decode({static_cast<const KAChar*>(bytes->ptr), bytes->size}, text.Out()));
   reader = text;
   return 0;
 }
