@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <vector>
+
 #include "biometrics/fingers/segmentation/KFSegment.h"
 #include "examples/verify/KNamedImage.h"
 

@@ -1,5 +1,6 @@
 #include "examples/verify/KNamedImage.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "core/object/KError.h"
