@@ -51,7 +51,6 @@ KResult KFSubRecordDecode(HKFSubRecord hSubRecord) {
     K_TRY(hSubRecord->neighbors.Clear());
     return result;
   }
-  hSubRecord->kind = hSubRecord->stored.kind;
   hSubRecord->isDecoded = true;
   return 0;
 }
