@@ -64,7 +64,6 @@ struct VlcReader final : KMediaReader {
   KResult Pause() override;
   KResult GetState(KMediaState* pValue) override;
 };
-using HKVlcReader = VlcReader*;
 K_DECLARE_TYPE(VlcReader);
 
 KResult VlcReaderCreate(VlcSource* hSource, KMediaType mediaType, KUInt32 flags, HKMediaReader* phReader);

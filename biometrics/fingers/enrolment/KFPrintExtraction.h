@@ -26,5 +26,4 @@ struct KFPrintExtraction : KObject {
   KResult SetStatus(KBiometricStatus status) const;
   KResult Refuse(KBiometricStatus status) const;  // also what an earlier extraction made
 };
-using HKFPrintExtraction = KFPrintExtraction*;
 K_DECLARE_TYPE(KFPrintExtraction);

@@ -37,7 +37,3 @@ inline bool KfmAreNear(const KfmPoint& first, const KfmPoint& second) {
 inline KfmRelation KfmRelate(const KfmPoint& first, const KfmPoint& second) {
   return KfmAreNear(first, second) ? KfmRelateNear(first, second) : KfmRelation{};
 }
-
-inline KInt32 KfmDistanceNear(const KfmPoint& first, const KfmPoint& second) {
-  return kfVectors[KSizeType(std::abs(second.y - first.y))][KSizeType(std::abs(second.x - first.x))].distance;
-}

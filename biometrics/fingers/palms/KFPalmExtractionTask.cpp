@@ -10,7 +10,6 @@ struct KFPalmExtraction final : KFPrintExtraction {
   bool isWritersPalm = false;
   KRef<KImage> palmImage;  // the part that shows the palm
 };
-using HKFPalmExtraction = KFPalmExtraction*;
 K_DECLARE_TYPE(KFPalmExtraction);
 K_OBJECT_TYPE(KFPalmExtraction, KFPrintExtraction)
 

@@ -16,7 +16,6 @@ struct DSReader final : KMediaStreamReader {
   KResult SetPosition(KTimeSpan value) override;
   KResult Start() override;
 };
-using HKDSReader = DSReader*;
 K_DECLARE_TYPE(DSReader);
 
 KResult DSReaderCreate(KMediaStreamSource* hSource, KMediaType mediaTypes, KBoolean isLive,

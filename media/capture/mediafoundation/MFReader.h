@@ -13,7 +13,6 @@ struct MFReader final : KMediaStreamReader {
   KResult SetPosition(KTimeSpan value) override;
   KResult Start() override;
 };
-using HKMFReader = MFReader*;
 K_DECLARE_TYPE(MFReader);
 
 KResult MFReaderCreate(KMediaStreamSource* hSource, KMediaType mediaType, KUInt32 flags,
