@@ -166,7 +166,7 @@ KResult KMethodInfoGetParameterCount(HKMethodInfo hMethodInfo, KInt32* pValue) {
 }
 
 KResult KMethodInfoGetParameter(HKMethodInfo hMethodInfo, KInt32 index, HKParameterInfo* phValue) {
-  KInt32 parameterCount;
+  KInt32 parameterCount = 0;
   K_TRY(KMethodInfoGetParameterCount(hMethodInfo, &parameterCount));
   K_INDEX(index, parameterCount);
   K_NOT_NULL(phValue);

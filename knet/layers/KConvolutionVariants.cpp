@@ -140,13 +140,16 @@ template <int width>
                                 KSingle* pGathered) {                                                       \
     GatherColumns<width>(pInput, rowDistance, rowCount, pGathered);                                         \
   }
+#ifdef __x86_64__
 K_VARIANT(Widest, 16, [[gnu::target("avx512f,prefer-vector-width=512")]])
 K_VARIANT(Wide, 8, [[gnu::target("avx2,fma")]])
+#endif
 K_VARIANT(Plain, 4)
 #undef K_VARIANT
 
 // Tiles have as many rows as leave all sums in the processor's registers.
 constexpr KConvolutionVariant variants[] = {
+#ifdef __x86_64__
     {8,
      16,
      {ComputeWidest<1>, ComputeWidest<2>, ComputeWidest<3>, ComputeWidest<4>, ComputeWidest<5>,
@@ -154,11 +157,16 @@ constexpr KConvolutionVariant variants[] = {
      ConvolveWidest,
      GatherWidest},
     {4, 8, {ComputeWide<1>, ComputeWide<2>, ComputeWide<3>, ComputeWide<4>}, ConvolveWide, GatherWide},
+#endif
     {4, 4, {ComputePlain<1>, ComputePlain<2>, ComputePlain<3>, ComputePlain<4>}, ConvolvePlain, GatherPlain}};
 
 }  // namespace
 
 std::span<const KConvolutionVariant> KConvolutionVariants() {
+#ifdef __x86_64__
   const bool hasWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
   return std::span(variants).subspan(__builtin_cpu_supports("avx512f") ? 0 : hasWide ? 1 : 2);
+#else
+  return variants;
+#endif
 }

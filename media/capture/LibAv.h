@@ -41,7 +41,6 @@ extern "C" {
   X(av_find_best_stream)         \
   X(av_find_input_format)        \
   X(av_read_frame)               \
-  X(av_stream_get_side_data)     \
   X(avformat_alloc_context)      \
   X(avformat_close_input)        \
   X(avformat_find_stream_info)   \

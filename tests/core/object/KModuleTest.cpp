@@ -1,5 +1,6 @@
 #include "core/object/KModule.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 

@@ -1,5 +1,6 @@
 #include "biometrics/fingers/segmentation/KSmoothExpo.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
