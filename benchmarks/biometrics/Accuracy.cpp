@@ -175,8 +175,7 @@ KResult ExtractFace(const std::string& path, Print& print) {
   K_TRY(KLCreateTemplateFromPhoto(photo, &params, &status));
   print.seconds = Seconds(start);
   if (status != KBiometricStatus::Ok) return KErrorReportW(keFailed, u"No template");
-  const HKLAttributes hFace = static_cast<HKLAttributes>(HKBiometricAttributes(photo->objects[0]));
-  print.face = static_cast<HKLRecord>(HKObject(hFace->faceTemplate->records[0]));
+  print.face = static_cast<HKLRecord>(HKObject(KLAttributesOf(photo->objects[0])->faceTemplate->records[0]));
   return KObjectSaveToMemoryN(print.face, 0, print.record.Out());
 }
 

@@ -70,6 +70,9 @@ struct KLAttributes final : KBiometricAttributes {
 };
 using HKLAttributes = KLAttributes*;
 K_DECLARE_TYPE(KLAttributes);
+inline HKLAttributes KLAttributesOf(HKBiometricAttributes hObject) {  // of a KFace
+  return static_cast<HKLAttributes>(hObject);
+}
 
 KResult KLAttributesCreate(HKLAttributes* phAttributes);
 

@@ -17,6 +17,9 @@ struct KSAttributes final : KBiometricAttributes {
 };
 using HKSAttributes = KSAttributes*;
 K_DECLARE_TYPE(KSAttributes);
+inline HKSAttributes KSAttributesOf(HKBiometricAttributes hObject) {  // of a KVoice
+  return static_cast<HKSAttributes>(hObject);
+}
 
 KResult KSAttributesCreate(KInt32 phraseId, HKSAttributes* phAttributes);
 KResult KSAttributesCreateEx(HKSAttributes* phAttributes);

@@ -55,8 +55,7 @@ KResult KVoiceSetPhraseId(HKVoice hVoice, KInt32 value) {
   KListOf<KRef<KBiometricAttributes>> objects;
   KKeepFirst(result, KBiometricCopyObjects(hVoice, &objects));
   if (objects.count == 1)
-    KKeepFirst(result, KSAttributesSetPhraseIdInternal(
-                           static_cast<HKSAttributes>(HKBiometricAttributes(objects[0])), value));
+    KKeepFirst(result, KSAttributesSetPhraseIdInternal(KSAttributesOf(objects[0]), value));
   return result;
 }
 

@@ -37,8 +37,8 @@ KResult Enrol(const char* fileName, Person* pPerson) {
   K_TRY(KLCreateTemplateFromPhoto(photo, &params, &status));
   if (status != Status::Ok) return KErrorReportW(keFormat, u"The photo shows no face clearly enough");
   pPerson->name = std::filesystem::path(fileName).stem();
-  const auto& face = static_cast<const KLAttributes&>(*HKBiometricAttributes(photo->objects[0]));
-  return KObjectSaveToMemoryN(face.faceTemplate, 0, pPerson->faceTemplate.Out());
+  return KObjectSaveToMemoryN(KLAttributesOf(photo->objects[0])->faceTemplate, 0,
+                              pPerson->faceTemplate.Out());
 }
 
 // The best of some pictures becomes a template. There is none when nobody is seen, or not well enough.

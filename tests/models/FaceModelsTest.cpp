@@ -46,7 +46,7 @@ KRef<KLTemplate> Enrol(HKImage hPhoto, Status* pStatus) {
   EXPECT_EQ(KFaceSetImage(photo, hPhoto), 0);
   EXPECT_PRED_FORMAT1(KTestSucceeded, KLCreateTemplateFromPhoto(photo, &params, pStatus));
   if (photo->objects.count == 0) return {};
-  return static_cast<HKLAttributes>(HKBiometricAttributes(photo->objects[0]))->faceTemplate;
+  return KLAttributesOf(photo->objects[0])->faceTemplate;
 }
 
 }  // namespace

@@ -114,7 +114,7 @@ KResult KLCreateTemplateFromPhoto(HKFace hFace, const KLParams* pParams, KBiomet
   if (isNew) {
     K_TRY(KLAttributesCreate(attributes.Out()));
   } else {
-    attributes = static_cast<HKLAttributes>(HKBiometricAttributes(objects[0]));
+    attributes = KLAttributesOf(objects[0]);
   }
   K_TRY(KLAttributesSetOriginalImage(attributes, image, nullptr));
 

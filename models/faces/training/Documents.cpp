@@ -25,7 +25,7 @@ Judged Judge(HKImage hPhoto) {
   Check(KFaceSetImage(sample, hPhoto), "image");
   Check(KLCreateTemplateFromPhoto(sample, &params, &status), "photo");
   if (sample->objects.count == 0) return {{}, "nobody is found"};
-  const KRef<KLAttributes> face(static_cast<HKLAttributes>(HKBiometricAttributes(sample->objects[0])));
+  const KRef<KLAttributes> face(KLAttributesOf(sample->objects[0]));
   Check(KIcaoWarningsTypeOf(type.Out()), "type");
   Check(KTypeValueToString(type, &face->icaoWarnings, sizeof face->icaoWarnings, nullptr, text.Out()),
         "warnings");

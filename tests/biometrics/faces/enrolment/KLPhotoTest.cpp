@@ -18,9 +18,7 @@ KRef<KFace> SampleOf(HKImage hPhoto) {
   return face;
 }
 
-KLAttributes& FaceIn(const KRef<KFace>& photo) {
-  return static_cast<KLAttributes&>(*HKBiometricAttributes(photo->objects[0]));
-}
+KLAttributes& FaceIn(const KRef<KFace>& photo) { return *KLAttributesOf(photo->objects[0]); }
 
 std::string Process(const KRef<KFace>& photo,
                     const KLParams& params = {}) {  // the status, or what went wrong
