@@ -35,39 +35,57 @@ class FileTest : public testing::Test {
   Error Open(Disposition disposition, std::uint32_t access, std::uint32_t share, File** ppFile) {
     return OpenFile(path.c_str(), disposition, access, share, ppFile);
   }
-  // Another process tries, and exits with the error.
-  Error OpenElsewhere(Disposition disposition, std::uint32_t access, std::uint32_t share) {
-    const pid_t child = fork();
-    if (child == 0) {
-      File* file;
-      _exit(Open(disposition, access, share, &file));
-    }
+
+  std::filesystem::path folder, path;
+};
+
+// Another process, which knows nothing of what this one opens after its birth.
+class Process {
+ public:
+  template <class Attempt>
+  explicit Process(Attempt attempt) {
+    (void)!pipe(start);
+    child = fork();
+    if (child != 0) return;
+    char signal;
+    (void)!read(start[0], &signal, 1);
+    _exit(attempt());
+  }
+  Error Run() {
     int status;
+    (void)!write(start[1], "!", 1);
     waitpid(child, &status, 0);
+    for (const int end : start) close(end);
     return WEXITSTATUS(status);
   }
 
-  std::filesystem::path folder, path;
+ private:
+  int start[2];
+  pid_t child;
 };
 
 TEST_F(FileTest, ShareModesKeepOthersOut) {
   struct Case {
     std::uint32_t access1, share1, access2, share2;
-    Error expected;
+    Error expected, expectedElsewhere;  // in another process
   };
   constexpr std::uint32_t both = CanRead | CanWrite;
+  constexpr Error no = SharingViolation;
   const Case cases[] = {
-      {both, 0, CanRead, both, SharingViolation},  // the first shares with nobody
-      {CanRead, CanRead, CanRead, CanRead, 0},
-      {CanRead, CanRead, CanWrite, both, SharingViolation},
-      {CanWrite, both, CanRead, CanRead,
-       SharingViolation},  // the second doesn't bear the first one's writing
-      {CanWrite, CanRead, CanRead, both, 0},
+      {both, 0, CanRead, both, no, no},  // the first shares with nobody
+      {CanRead, CanRead, CanRead, CanRead, 0, 0}, {CanRead, CanRead, CanWrite, both, no, 0},
+      {CanWrite, both, CanRead, CanRead, no, 0},  // the second doesn't bear the first one's writing
+      {CanWrite, CanRead, CanRead, both, 0, 0},   {both, CanRead, both, CanRead, no, no},
+      {both, both, both, CanRead, no, no},        {both, both, both, both, 0, 0},
+      {CanWrite, both, CanWrite, both, 0, 0},
   };
   for (const Case& c : cases) {
     File *first, *second;
+    const auto openSecond = [&] { return Open(Disposition::OpenExisting, c.access2, c.share2, &second); };
+    Process other(openSecond);
     ASSERT_EQ(Open(Disposition::OpenAlways, c.access1, c.share1, &first), 0);
-    const Error error = Open(Disposition::OpenExisting, c.access2, c.share2, &second);
+    EXPECT_EQ(other.Run(), c.expectedElsewhere) << &c - cases;
+    const Error error = openSecond();
     EXPECT_EQ(error, c.expected) << &c - cases;
     if (!error) EXPECT_EQ(CloseFile(second), 0);
     EXPECT_EQ(CloseFile(first), 0);
@@ -75,16 +93,16 @@ TEST_F(FileTest, ShareModesKeepOthersOut) {
 }
 
 TEST_F(FileTest, ARefusedProcessDoesNotEmptyTheFile) {
-  File* file;
+  File *file, *other;
+  const auto empty = [&] { return Open(Disposition::CreateAlways, CanWrite, 0, &other); };
+  Process first(empty), second(empty);
   ASSERT_EQ(Open(Disposition::CreateNew, CanRead | CanWrite, 0, &file), 0);
   std::size_t count;
   ASSERT_EQ(WriteFile(file, "kept", 4, &count), 0);
-  EXPECT_EQ(OpenElsewhere(Disposition::CreateAlways, CanWrite, 0), SharingViolation);
-  std::int64_t size;
-  ASSERT_EQ(GetFileSize(file, &size), 0);
-  EXPECT_EQ(size, 4);
+  EXPECT_EQ(first.Run(), SharingViolation);
+  EXPECT_EQ(std::filesystem::file_size(path), 4u);
   EXPECT_EQ(CloseFile(file), 0);
-  EXPECT_EQ(OpenElsewhere(Disposition::CreateAlways, CanWrite, 0), 0);
+  EXPECT_EQ(second.Run(), 0);
   EXPECT_EQ(std::filesystem::file_size(path), 0u);
 }
 
@@ -123,16 +141,12 @@ class SaveFileTest : public FileTest {
   std::ptrdiff_t CountFiles() const {
     return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
   }
-  // Another process saves, and exits with the error.
   Error SaveElsewhere(const std::string& content, void (*prepare)()) {
-    const pid_t child = fork();
-    if (child == 0) {
-      prepare();
-      _exit(Save(path, content));
-    }
-    int status;
-    waitpid(child, &status, 0);
-    return WEXITSTATUS(status);
+    return Process([=, this] {
+             prepare();
+             return Save(path, content);
+           })
+        .Run();
   }
   ino_t Node() const {
     struct stat status;
@@ -175,6 +189,12 @@ TEST_F(SaveFileTest, AFailureLeavesTheOldFile) {
   EXPECT_EQ(Content(path), "old");
   std::filesystem::remove(folder / "other");
   EXPECT_EQ(Save("/dev/full", "new"), DiskFull);
+  (void)SaveElsewhere(std::string(1001, 'x'), [] {  // which ends the process while it writes
+    const rlimit limit = {1000, 1000}, noCore = {};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    setrlimit(RLIMIT_CORE, &noCore);
+  });
+  EXPECT_EQ(Content(path), "old");
   EXPECT_EQ(CountFiles(), 1);
 }
 
@@ -219,6 +239,17 @@ TEST_F(SaveFileTest, NobodyElseMayUseTheFileAfterwards) {
   EXPECT_TRUE(hasList(folder / "young"));
   EXPECT_EQ(Save(folder / "young", "newer"), 0);
   EXPECT_TRUE(hasList(folder / "young"));
+}
+
+TEST_F(SaveFileTest, TagsComeAlong) {
+  constexpr const char* name = "user.xdg.origin.url";
+  const ino_t node = Node();
+  if (setxattr(path.c_str(), name, "there", 5, 0) < 0) GTEST_SKIP() << "the file system has no tags";
+  EXPECT_EQ(Save(path, "new"), 0);
+  EXPECT_NE(Node(), node);
+  char value[8] = {};
+  EXPECT_EQ(getxattr(path.c_str(), name, value, sizeof value), 5);
+  EXPECT_STREQ(value, "there");
 }
 
 TEST_F(SaveFileTest, WhoEndsLastHasSavedTheFile) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -93,11 +94,35 @@ TEST_F(KFileStreamTest, AppendsAndLeavesTheRestAlone) {
   K_FAILS("-14 Seek to position before append starting point", KStreamSeek(stream, 2, KSeekOrigin::Begin));
   K_FAILS("-14 Seek to position before append starting point", KStreamSetPosition(stream, 2));
   K_FAILS("-14 New length lower than append position", KStreamSetLength(stream, 2));
+  K_OK(KStreamSetLength(stream, 8));
   EXPECT_EQ(Position(stream), 6);
+  K_OK(KStreamWrite(stream, "er", 2));
   K_OK(KStreamSetPosition(stream, 3));
   K_OK(KStreamWrite(stream, "N", 1));
   K_OK(stream.Release());
-  EXPECT_EQ(Content(), "oldNew");
+  EXPECT_EQ(Content(), "oldNewer");
+}
+
+TEST_F(KFileStreamTest, AppendsWhereverTheFileEnds) {
+  const auto open = [&](KRef<KFileStream>& log) {
+    return KFileStreamCreateWithShare(path, KFileMode::Append, KFileAccess::Write, KFileShare::ReadWrite,
+                                      log.Out());
+  };
+  const auto write = [](KRef<KFileStream>& log, const char* line) {
+    K_TRY(KStreamWrite(log, line, std::strlen(line)));
+    return KStreamFlush(log);
+  };
+  KRef<KFileStream> other;
+  K_OK(open(stream));
+  K_OK(open(other));
+  K_OK(write(stream, "one "));
+  K_OK(write(other, "two "));
+  K_OK(write(stream, "three"));
+  EXPECT_EQ(Content(), "one two three");
+  EXPECT_EQ(Position(stream), 13);
+  std::filesystem::resize_file(path, 0);  // as who keeps logs short
+  K_OK(write(other, "four"));
+  EXPECT_EQ(Content(), "four");
 }
 
 TEST_F(KFileStreamTest, RefusesWhatItCannot) {
