@@ -29,6 +29,19 @@ std::string Bytes(HKMemoryStream hStream) {
   return bytes;
 }
 
+struct Disk final : KStream {  // that may be full
+  std::string content;
+  bool isFull = false;
+
+  Disk() { canWrite = true; }
+  KResult Flush() override { return 0; }
+  KResult Write(const void* pBuffer, KSizeType bufferSize) override {
+    if (isFull) return KErrorReportW(keIO);
+    content.append(static_cast<const char*>(pBuffer), bufferSize);
+    return 0;
+  }
+};
+
 }  // namespace
 
 TEST(KTextWriterTest, WritesWhateverPrints) {
@@ -121,6 +134,24 @@ TEST(KTextWriterTest, KeepsWhatTheStreamDidNotTake) {
   EXPECT_LT(writer.Release(), 0);
   K_FAILS("-10 The specified stream does not support reading (hStream)",
           KStreamReaderCreate(stream, KRef<KStreamReader>().Out()));
+}
+
+TEST(KTextWriterTest, NothingOfARefusedLineStays) {
+  Disk disk;
+  KRef<KStreamWriter> writer;
+  K_OK(KStreamWriterCreateWithoutPreamble(&disk, KEncoding::Utf8, writer.Out()));
+  std::string expected;
+  for (int line = 0; line < 3000; line += 7) {
+    disk.isFull = true;  // which tells only now and then
+    if (KTextWriterWriteLineInt32(writer, line) < 0) {
+      disk.isFull = false;
+      K_OK(KTextWriterWriteLineInt32(writer, line));
+    }
+    expected += std::to_string(line) + "\r\n";
+  }
+  disk.isFull = false;
+  K_OK(writer.Release());
+  EXPECT_EQ(disk.content, expected);
 }
 
 TEST(KTextWriterTest, WritesFiles) {
