@@ -29,9 +29,9 @@ struct KFloatShape {  // what one body needs to know of a floating-point type
   KInt32 lowestExponent, highestExponent;  // that may be read, of the point before the first digit
 };
 template <class T>
-constexpr KFloatShape KFloatShapeOf{16, -324, 308};
+constexpr KFloatShape KFloatShapeOf{16, -324, 309};
 template <>
-constexpr KFloatShape KFloatShapeOf<KSingle>{7, -45, 38};
+constexpr KFloatShape KFloatShapeOf<KSingle>{7, -45, 39};
 inline constexpr const KWChar* KFloatOutOfRange = u"Value is either to small or to large";
 
 struct KDigits {  // characters: d.ddd times ten to the exponent
@@ -65,5 +65,5 @@ struct KDecimal {  // a number with its point, times ten to the power
   KInt64 PointExponent() const { return digitCount + power; }  // of the point before the digits
 };
 
-template <class T>
+template <class T>  // infinity: it is too large for the type
 T KDecimalGetNearest(const KDecimal& decimal);

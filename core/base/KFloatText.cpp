@@ -164,6 +164,7 @@ KTextDefect ParseFloat(std::u16string_view text, const KNumberFormat& format, T*
   if (exponent > shape.highestExponent || (hasExponent && exponent < shape.lowestExponent))
     return {keOverflow, KFloatOutOfRange};
   const T value = exponent < shape.lowestExponent ? 0 : KDecimalGetNearest<T>(decimal);
+  if (std::isinf(value)) return {keOverflow, KFloatOutOfRange};
   *pValue = isNegative ? -value : value;
   return {};
 }

@@ -56,6 +56,7 @@ TEST(KFloatTextTest, WritesByFormat) {
       {9.95, u"", "9.95"},
       {5e-324, u"", "5E-324"},
       {1.7976931348623157e308, u"E3", "1.798E+308"},
+      {7.6377461897661405, u"", "7.637746189766141"},  // by what it is, not by its shortest text
       {infinity, u"G!", "Infinity"},
       {infinity, u"G!+", "+Infinity"},
       {-infinity, u"P!", "-Infinity"},
@@ -86,7 +87,7 @@ TEST(KFloatTextTest, ReadsByFormat) {
       {u"50%", u"P", 0.5},
       {u"50", u"P", 0.5},
       {u"-INFINITY", u"G!", -infinity},
-      {u"9.9e307", u"", 9.9e307},
+      {u"1.7976931348623157e308", u"", 1.7976931348623157e308},
       {u"1e-325", u"", 0},
       {u"1e-310", u"", 1e-310},
       {u"99999999999999999", u"", 1e17},
@@ -122,7 +123,7 @@ TEST(KFloatTextTest, TellsWhatIsWrongWithAText) {
       {u"nan", u"G", "-13 NaN is not allowed"},
       {u"Infinity", u"G", "-13 Infinity is not allowed"},
       {u"1\xFF11", u"", "-13 Non-ASCII character inside string"},
-      {u"1e308", u"", "-8 Value is either to small or to large"},
+      {u"1.8e308", u"", "-8 Value is either to small or to large"},
       {u"1e-326", u"", "-8 Value is either to small or to large"},
       {u"1e99999999999", u"", "-13 Number exponent is not a valid integer string"},
   };
@@ -135,9 +136,25 @@ TEST(KFloatTextTest, TellsWhatIsWrongWithAText) {
     EXPECT_EQ(value, 0);
   }
   KSingle single;
-  K_FAILS("-8 Value is either to small or to large", KSingleParseN(u"1e38", nullptr, &single));
+  K_FAILS("-8 Value is either to small or to large", KSingleParseN(u"3.5e38", nullptr, &single));
   K_FAILS("-13 Invalid floating-point number parse format string (szFormat)",
           KSingleParseN(u"1", u"H", &single));
+}
+
+TEST(KFloatTextTest, ReadsWhatItHasWritten) {
+  using Doubles = std::numeric_limits<KDouble>;
+  for (const KDouble value : {Doubles::max(), 1.2345e308, Doubles::min(), Doubles::denorm_min()}) {
+    KDouble read;
+    K_OK(KDoubleParseN(Written(value), nullptr, &read));
+    EXPECT_DOUBLE_EQ(read, value);
+  }
+  for (const KSingle value : {std::numeric_limits<KSingle>::max(), 3.0419e38f, 1.5e-45f}) {
+    KRef<KString> text;
+    KSingle read;
+    K_OK(KSingleToStringN(value, nullptr, text.Out()));
+    K_OK(KSingleParseN(text, nullptr, &read));
+    EXPECT_NEAR(read, value, value * 1e-6) << KTestText(text);
+  }
 }
 
 TEST(KFloatTextTest, TextsOfFifteenDigitsComeBackAsTyped) {
