@@ -1,5 +1,5 @@
 // The core's own life, and the modules that stand on it. The first call of any type getter starts it;
-// shut-down is explicit, in reverse order, and final.
+// shut-down is explicit, in reverse order, and final. The caller's own threads have to end before it.
 
 #pragma once
 

@@ -63,7 +63,7 @@ TEST(KBiometricTest, ReadsItsImageFromFilesAndBuffers) {
     K_OK(KFileStreamCreateWithShare(path, KFileMode::Open, KFileAccess::ReadWrite, KFileShare::None,
                                     writer.Out()));
     EXPECT_EQ(Read(finger), 996);
-    EXPECT_EQ(ErrorOf(finger), "-24 Security error occurred < -91");
+    EXPECT_EQ(ErrorOf(finger), "-24 Device or resource busy < -91");
   }
 
   K_OK(KBiometricSetSampleBuffer(finger, NewBuffer("", 0)));

@@ -99,7 +99,8 @@ TEST_F(KDescriptorTest, TypesTellOfTheirPublicMembers) {
   KEnumConstantInfo** arhConstants;
   K_OK(KTypeGetDeclaredEnumConstants(KTypeArgument(KMemoryTypeTypeOf), &arhConstants, &count));
   EXPECT_EQ(Names(arhConstants, count), "None Default Aligned Standard Win32Local Win32Global Custom");
-  K_OK(KTypeGetDeclaredEnumConstantCount(lamp->type, &count));
+  K_OK(KTypeGetDeclaredEnumConstants(lamp->type, &arhConstants, &count));
+  EXPECT_EQ(arhConstants, nullptr);
   EXPECT_EQ(count, 0);
   K_FAILS("-11 hType is NULL (hType)", KTypeGetDeclaredFieldCount(nullptr, &count));
 

@@ -1,9 +1,21 @@
 #include "core/object/KError.h"
 
 #include <cerrno>
+#include <cstdlib>
+#include <new>
 
 #include "platform/SystemError.h"
 #include "tests/KTest.h"
+
+static int allocationsLeft = -1;  // without end
+
+[[gnu::noinline]] void* operator new(std::size_t size) {
+  if (allocationsLeft == 0) throw std::bad_alloc();
+  if (allocationsLeft > 0) allocationsLeft--;
+  return std::malloc(size);
+}
+[[gnu::noinline]] void operator delete(void* pBlock) noexcept { std::free(pBlock); }
+[[gnu::noinline]] void operator delete(void* pBlock, std::size_t) noexcept { std::free(pBlock); }
 
 static KResult CheckIndex(bool isChecked, KInt32 index) {
   if (isChecked) K_INDEX(index, 3);
@@ -38,12 +50,12 @@ TEST(KErrorTest, SystemErrorsBecomeResults) {
     const char* text;
   };
   const Case cases[] = {{2, keFileNotFound, "-21 File not found (path)"},
-                        {32, keSecurity, "-24 Security error occurred"},
+                        {5, keSecurity, "-24 Permission denied"},
                         {112, keIO, "-14 No space left on device"},
                         {1460, keTimeout, "-30 Operation timed out"},
                         {10111, keCanceled, "-34 Operation canceled"},
-                        {10104, keSocket, "-31 Socket error occurred"},
-                        {platform::FromErrno(ECONNREFUSED), keSocket, "-31 Socket error occurred"}};
+                        {10104, keSocket, "-31 System error 10104"},
+                        {platform::FromErrno(ECONNREFUSED), keSocket, "-31 Connection refused"}};
   for (const Case& c : cases) {
     EXPECT_EQ(KErrorReportWin32W(c.systemError, nullptr, u"path", u"   at CreateFileW\r\n"), c.code);
     KRef<KError> error;
@@ -92,4 +104,26 @@ TEST(KErrorTest, ErrorsAreTakenThrownAndFoundByCode) {
   EXPECT_EQ(KTestLastError(), "-1 text");
   K_OK(KErrorGetForCode(0, error.Out()));
   EXPECT_EQ(error, nullptr);
+}
+
+TEST(KErrorTest, TheCodeIsToldWithoutMemory) {
+  K_OK(KCoreInit());
+  for (int count = 0; count < 30; count++) {
+    allocationsLeft = count;
+    const KResult result = KErrorReportWin32W(32, nullptr, u"a file", u"   at CreateFileW\r\n");
+    const bool isOut = std::exchange(allocationsLeft, -1) == 0;
+    EXPECT_EQ(result, keSecurity) << count;
+    if (!isOut) return;
+  }
+  FAIL() << "there was always too little";
+}
+
+TEST(KErrorTest, KnowsTheCallsThatLedToIt) {
+  setenv("K_CALL_STACK_USE_SYMBOLS", "1", 1);
+  (void)CheckIndex(true, 3);
+  KRef<KError> error;
+  KRef<KString> stack;
+  K_OK(KErrorGetLast(0, error.Out()));
+  K_OK(KErrorGetCallStack(error, stack.Out()));
+  EXPECT_NE(KTestText(stack).find("   at __libc_start_main\r\n"), std::string::npos) << KTestText(stack);
 }

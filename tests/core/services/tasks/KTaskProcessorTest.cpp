@@ -30,26 +30,37 @@ TEST(KTaskProcessorTest, TheStartOfATypeMayAskForTheWorkersWhileOthersDo) {
   starting.join();
 }
 
-// The workers of the default processor end with the core, and what they were given has run before.
-TEST(KTaskProcessorTest, EndsWithTheCore) {
-  K_AT_TERMINAL(shown, [] {
-    static std::atomic<int> runCount;
-    KRef<KTaskProcessor> processor, same;
-    EXPECT_EQ(KTaskProcessorGetDefault(processor.Out()), 0);
-    EXPECT_EQ(KTaskProcessorGetDefault(same.Out()), 0);
-    EXPECT_EQ(processor, same);
-    for (int i = 0; i < 100; i++) {
-      KRef<KTask> task;
-      KRef<KAsyncOperation> operation;
-      const KTaskProc count = [](HKTask) -> KResult {
-        runCount++;
-        return 0;
-      };
-      EXPECT_EQ(KTaskCreate(count, -1, nullptr, task.Out()), 0);
-      EXPECT_EQ(KTaskProcessorStartAsync(processor, task, operation.Out()), 0);
-    }
-    processor = same = nullptr;
-    EXPECT_EQ(KCoreShutdown(false), 0);
-    EXPECT_EQ(runCount, 100);
-  });
+// Gives the default processor a hundred tasks, and ends the core: they have run before.
+static void RunTasksToTheEnd() {
+  static std::atomic<int> runCount;
+  KRef<KTaskProcessor> processor, same;
+  EXPECT_EQ(KTaskProcessorGetDefault(processor.Out()), 0);
+  EXPECT_EQ(KTaskProcessorGetDefault(same.Out()), 0);
+  EXPECT_EQ(processor, same);
+  for (int i = 0; i < 100; i++) {
+    KRef<KTask> task;
+    KRef<KAsyncOperation> operation;
+    const KTaskProc count = [](HKTask) -> KResult {
+      runCount++;
+      return 0;
+    };
+    EXPECT_EQ(KTaskCreate(count, -1, nullptr, task.Out()), 0);
+    EXPECT_EQ(KTaskProcessorStartAsync(processor, task, operation.Out()), 0);
+  }
+  processor = same = nullptr;
+  EXPECT_EQ(KCoreShutdown(false), 0);
+  EXPECT_EQ(runCount, 100);
+}
+
+TEST(KTaskProcessorTest, EndsWithTheCore) { K_AT_TERMINAL(shown, RunTasksToTheEnd); }
+
+TEST(KTaskProcessorTest, WorksInAForkedProcess) {
+  KRef<KTaskProcessor> processor;
+  K_OK(KTaskProcessorGetDefault(processor.Out()));
+  const auto work = [] {
+    alarm(10);
+    RunTasksToTheEnd();
+    _exit(HasFailure());
+  };
+  EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
 }

@@ -1,6 +1,5 @@
 #include "core/services/tasks/KTask.h"
 
-#include <algorithm>
 #include <functional>
 #include <thread>
 
@@ -454,6 +453,13 @@ TEST_F(KTaskTest, ErrorsOfOneTaskAreNotAnothers) {
   const KRef<KAsyncOperation> operation = Run(failing);
   EXPECT_EQ(KTestLastError(), "-14 of before");
   EXPECT_EQ(KTestText(operation->error->message), "IO error occurred");
+}
+
+TEST_F(KTaskTest, TellsThatMemoryIsOut) {
+  const Body tooLarge = [](HKTask) -> KResult { throw std::bad_alloc(); };
+  const KRef<KAsyncOperation> operation = Start(tooLarge);
+  EXPECT_EQ(KAsyncOperationWait(operation), keAggregate);
+  EXPECT_EQ(operation->error->code, keOutOfMemory);
 }
 
 TEST_F(KTaskTest, ChecksWhatItIsGiven) {
