@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "core/base/KSharedVariable.h"
-#include "core/object/KError.h"
 
 namespace {
 

@@ -1,7 +1,5 @@
 #include "core/object/KPropertyDescriptor.h"
 
-#include <algorithm>
-
 #include "core/object/KError.h"
 #include "core/object/KEvent.h"
 

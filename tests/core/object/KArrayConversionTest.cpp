@@ -1,7 +1,5 @@
 #include "core/object/KArrayConversion.h"
 
-#include <cstring>
-
 #include "core/object/KValueConversion.h"
 #include "tests/KTest.h"
 
