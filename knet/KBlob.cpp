@@ -33,6 +33,19 @@ KResult KBlobCreate(const KBlobShape& shape, HKBlob* phBlob) {
   return 0;
 }
 
+KResult KBlob::Equals(HKObject hOther, KBoolean* pResult) {
+  *pResult = hOther->type == type && static_cast<HKBlob>(hOther)->shape == shape;
+  return 0;
+}
+
+KResult KBlob::Clone(HKObject* phClone) {
+  KRef<KBlob> clone;
+  K_TRY(KBlobCreate(shape, clone.Out()));
+  K_TRY(clone->bins.CopyFrom(bins));
+  *phClone = clone.Detach();
+  return 0;
+}
+
 KResult KBlobGetShape(HKBlob hBlob, KBlobShape* pValue) { K_GET(hBlob, shape, pValue); }
 KResult KBlobGetData(HKBlob hBlob, KSingle** ppData) { K_GET(hBlob, data, ppData); }
 

@@ -15,6 +15,10 @@ struct KBlob final : KObject {
   KRef<KBuffer> storage;    // where the values lie, maybe among others
   KSingle* data = nullptr;  // the first of them
   KListOf<KSingle> bins;    // the few values that a stored tensor consists of; it is stored so again
+
+  // The shape alone counts: a clone is as large, and all zero.
+  KResult Equals(HKObject hOther, KBoolean* pResult) override;
+  KResult Clone(HKObject* phClone) override;
 };
 using HKBlob = KBlob*;
 K_DECLARE_TYPE(KBlob);

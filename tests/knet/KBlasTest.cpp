@@ -1,5 +1,9 @@
 #include "knet/KBlas.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <thread>
 #include <vector>
 
 #include "tests/KTest.h"
@@ -23,4 +27,32 @@ TEST(KBlasTest, MultipliesMatricesEitherWayRound) {
 
   KSingle c;
   K_FAILS("-11 pB is NULL (pB)", KBlasGemmRowMajor(kbtNone, kbtNone, 1, 1, 1, 1, a.data(), nullptr, 0, &c));
+}
+
+// Two threads multiply while there is room for one, until somebody hears of it.
+static void MultiplyWithoutRoom() {
+  constexpr KInt32 size = 200;
+  static KSingle matrix[size * size], products[2][size * size];
+  static std::atomic<bool> isLimited, isOut;
+  const auto multiply = [](KSingle* pProduct) {
+    return KBlasGemmRowMajor(kbtNone, kbtNone, size, size, size, 1, matrix, matrix, 0, pProduct);
+  };
+  const auto run = [=](KSingle* pProduct) {
+    while (!isLimited) std::this_thread::yield();
+    while (!isOut)
+      if (multiply(pProduct) == keOutOfMemory) isOut = true;
+  };
+  if (multiply(products[0]) < 0) _exit(1);
+  std::thread first(run, products[0]), second(run, products[1]);
+  const rlimit limit = {1 << 20, 1 << 20};  // less than there is already
+  setrlimit(RLIMIT_AS, &limit);
+  isLimited = true;
+  alarm(20);
+  first.join();
+  second.join();
+  _exit(0);
+}
+
+TEST(KBlasTest, TooLittleMemoryIsToldAtOnce) {
+  EXPECT_EXIT(MultiplyWithoutRoom(), testing::ExitedWithCode(0), "");
 }

@@ -50,6 +50,18 @@ TEST(KBlobTest, HasUpTo11Dimensions) {
   K_FAILS("-8 Overflow occurred", KBlobCreate({0x10000, 0x10000, 2}, blob.Out()));
 }
 
+TEST(KBlobTest, IsLikeAllOfItsShape) {
+  KRef<KBlob> blob, other;
+  KRef<KObject> clone;
+  K_OK(KBlobCreate({2, 3}, blob.Out()));
+  K_OK(KBlobCreate({3, 2}, other.Out()));
+  KBlobValues(blob)[5] = 1;
+  K_OK(KObjectClone(blob, clone.Out()));
+  EXPECT_TRUE(std::ranges::equal(KBlobValues(static_cast<HKBlob>(HKObject(clone))), std::vector<KSingle>(6)));
+  EXPECT_TRUE(KMeansTheSame(blob, clone));
+  EXPECT_FALSE(KMeansTheSame(blob, other));
+}
+
 TEST(KBlobTest, IsStoredInFewerBits) {
   const std::string ofThree = Stored(1, 3);
   const struct {
