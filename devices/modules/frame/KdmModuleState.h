@@ -116,7 +116,7 @@ struct KdmModuleState {
   KResult Add(const std::shared_ptr<KdmDevice>& device, KdmDevices* pAdded);
   KResult Open(KdmDevice& device);
   KResult Close(KdmDevice& device);
-  KResult Remove(KdmDevice& device);
+  KResult Remove(const std::shared_ptr<KdmDevice>& device);
   KResult StartCapture(HKdmDevice hDevice, const KdmCaptureRequest& request,
                        std::shared_ptr<KdmDevice>* pDevice, std::shared_ptr<KdmCapture>* pCapture);
 };
