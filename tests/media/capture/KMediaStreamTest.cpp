@@ -1,5 +1,7 @@
 #include "media/capture/KMediaStream.h"
 
+#include <cmath>
+
 #include "media/capture/KAudioFormat.h"
 #include "media/capture/KVideoFormat.h"
 #include "tests/media/capture/Films.h"
@@ -95,6 +97,31 @@ TEST(KMediaStreamTest, HearsTheLastMomentsOfASound) {
   }
 }
 
+// Codecs of sound need the pieces before.
+TEST(KMediaStreamTest, HearsAllFromTheFirstSampleAfterASeek) {
+  const Films films;
+  for (const char* name : {"sound.m4a", "sound.mp3", "sound.opus"}) {
+    std::unique_ptr<KMediaStream> stream;
+    K_OK(KMediaStreamOpenFile(films.Make(name, "-f lavfi -i sine=duration=2:sample_rate=48000"),
+                              KMediaType::Audio, &stream));
+    std::vector<KInt16> whole;
+    for (const KMediaSample& sample : ReadAll(*stream)) {
+      const auto* pSamples = static_cast<const KInt16*>(sample.data->ptr);
+      whole.insert(whole.end(), pSamples, pSamples + sample.data->size / sizeof(KInt16));
+    }
+    K_OK(stream->Seek(KTicksPerSecond));
+    KMediaSample sample;
+    K_OK(stream->Read(&sample));
+    ASSERT_TRUE(sample.data) << name;
+    const auto* pSamples = static_cast<const KInt16*>(sample.data->ptr);
+    const KSizeType start = KSizeType(std::lround(double(sample.timeStamp.ticks) * 48000 / KTicksPerSecond));
+    int difference = 0;
+    for (KSizeType i = 0; i < 4800; i++)
+      difference = std::max(difference, std::abs(pSamples[i] - whole[start + i]));
+    EXPECT_LT(difference, 100) << name;  // of 4096
+  }
+}
+
 TEST(KMediaStreamTest, GivesUpSoonWhereAFileHasNoTimes) {
   const Films films;
   std::unique_ptr<KMediaStream> stream;
@@ -141,6 +168,26 @@ TEST(KMediaStreamTest, SetsPicturesUpright) {
                                static_cast<KUInt8*>(expected.data->ptr)[at]);
       }
     EXPECT_LT(difference, 10 * int(3 * video.width * video.height)) << degrees;
+  }
+}
+
+TEST(KMediaStreamTest, ShowsTheColorsThatAFilmMeans) {
+  const Films films;
+  const struct {
+    const char *matrix, *colorspace, *range;
+  } cases[] = {{"bt709", "bt709", "tv"}, {"bt709", "bt709", "pc"}, {"bt601", "smpte170m", "tv"}};
+  for (const auto& [matrix, colorspace, range] : cases) {
+    const std::string film = films.Make(
+        "film.mp4", std::string("-f lavfi -i color=0xD03020:size=322x242:duration=0.2 ") +
+                        "-vf scale=out_color_matrix=" + matrix + ":out_range=" + range +
+                        ",format=yuv420p -c:v libx264 -colorspace " + colorspace + " -color_range " + range);
+    std::unique_ptr<KMediaStream> stream;
+    KMediaSample picture;
+    K_OK(KMediaStreamOpenFile(film, KMediaType::Video, &stream));
+    K_OK(stream->Read(&picture));
+    const KInt32 expected[] = {0x20, 0x30, 0xD0};
+    for (int i = 0; i < 3; i++)
+      EXPECT_NEAR(Pixel(picture, 100, 100)[i], expected[i], 3) << colorspace << " " << range;
   }
 }
 
