@@ -135,6 +135,17 @@ TEST(Jpeg2000Test, ReadsWhatItWrote) {
   }
 }
 
+TEST(Jpeg2000Test, RefusesWhatItCanNotRead) {
+  const std::pair<KPixelFormat, const char*> cases[] = {
+      {KPixelFormat{0x00501001}, "-6 JPEG 2000 format does not support images with 32 bits per channel"},
+      {KPixelFormat{0x00312101}, "-6 JPEG 2000 format does not support images with a signed extra channel"},
+  };
+  for (const auto& [pixelFormat, failure] : cases) {
+    KRef<KBuffer> file;
+    K_FAILS(failure, KImageSaveToMemory(NoiseImage(pixelFormat, 4, 3), Jpeg2K(), nullptr, 0, file.Out()));
+  }
+}
+
 TEST(Jpeg2000Test, CodesByProfile) {
   struct Case {
     Jpeg2KProfile profile;
@@ -400,6 +411,13 @@ TEST(Jpeg2000Test, TakesNoMemoryForWhatAHeaderPromises) {
   K_FAILS("-15 Unexpected end of stream", load({60000, 60000, 0, 0, 60000, 60000}));
   K_FAILS("-15 Unexpected end of stream", load({255, 255, 0, 0, 1, 1}));  // tiles
   K_FAILS("-15 Unexpected end of stream", load({8000, 8000, 0, 0, 8000, 8000}, true));
+}
+
+TEST(Jpeg2000Test, ReadsALargePageThatIsNearlyBlank) {
+  KRef<KImage> page, read;
+  K_OK(KImageCreate(kpfGrayscale8U, 8200, 8200, 0, 0, page.Out()));
+  K_OK(Load(Save(page), read));
+  EXPECT_EQ(read->height, page->height);
 }
 
 TEST(Jpeg2000Test, TellsWhatOpenJpegSays) {

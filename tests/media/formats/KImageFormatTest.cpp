@@ -76,11 +76,26 @@ TEST(KImageFormatTest, AFailedSaveTellsAndLeavesTheOldPicture) {
   K_OK(KImageReaderRead(reader, 0, nullptr, read.Out()));
   EXPECT_EQ(PixelsOf(read), PixelsOf(old));
 
-  reader = nullptr;
-  KRef<KImageWriter> writer;  // takes another image in place of the refused one
-  K_OK(KImageFormatCreateWriterToFile(Format(KImageFormatGetJpeg), path, 0, writer.Out()));
-  EXPECT_LT(KImageWriterWrite(writer, tooWide, nullptr, 0), 0);
-  K_OK(KImageWriterWrite(writer, old, nullptr, 0));
+  std::filesystem::remove(path);
+}
+
+TEST(KImageFormatTest, AWriterTakesAnotherImageInPlaceOfARefusedOne) {
+  const std::string path = std::filesystem::temp_directory_path() / ("k-refused-" + std::to_string(getpid()));
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 40, 30),
+                     tooWide = NoiseImage(kpfGrayscale8U, 66000, 1);
+  const KRef<KImageFormat> jpeg = Format(KImageFormatGetJpeg);
+  KRef<KBuffer> expected, content;
+  K_OK(KImageSaveToMemory(image, jpeg, nullptr, 0, expected.Out()));
+  KRef<KImageWriter> toFile, toMemory;
+  K_OK(KImageFormatCreateWriterToFile(jpeg, path, 0, toFile.Out()));
+  K_OK(KImageFormatCreateWriterToMemory(jpeg, 0, toMemory.Out()));
+  for (HKImageWriter hWriter : {HKImageWriter(toFile), HKImageWriter(toMemory)}) {
+    EXPECT_LT(KImageWriterWrite(hWriter, tooWide, nullptr, 0), 0);
+    K_OK(KImageWriterWrite(hWriter, image, nullptr, 0));
+  }
+  K_OK(KImageWriterGetBuffer(toMemory, content.Out()));
+  EXPECT_TRUE(std::ranges::equal(KBufferBytes(content), KBufferBytes(expected)));
+  EXPECT_EQ(std::filesystem::file_size(path), expected->size);
   std::filesystem::remove(path);
 }
 

@@ -64,7 +64,8 @@ TEST(PngTest, ReadsFilesOfOtherPrograms) {
 }
 
 TEST(PngTest, ReadsWhatItWrote) {
-  constexpr KPixelFormat separatedRgb8U{0x10303003}, grayA8U{0x00302101}, gray32F{kpfGrayscale32F};
+  constexpr KPixelFormat separatedRgb8U{0x10303003}, grayA8U{0x00302101}, gray32F{kpfGrayscale32F},
+      rgbA8UIndexed8{0x04304103};
   const std::pair<KPixelFormat, KPixelFormat> cases[] = {
       {kpfGrayscale1U, kpfGrayscale1U},
       {kpfGrayscale2U, kpfGrayscale2U},
@@ -79,6 +80,7 @@ TEST(PngTest, ReadsWhatItWrote) {
       {grayA8U, grayA8U},
       {separatedRgb8U, kpfRgb8U},
       {gray32F, kpfGrayscale16U},
+      {rgbA8UIndexed8, kpfRgbA8U},
   };
   for (const auto& [pixelFormat, expectedFormat] : cases)
     for (const bool isInterlaced : {false, true}) {

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <fstream>
 
 #include "core/object/KProperty.h"
 #include "media/formats/webp/WebPInfo.h"
@@ -68,6 +69,16 @@ TEST(WebpTest, ReadsALargePageThatIsNearlyBlank) {
   const KRef<KBuffer> file = Save(page);
   K_OK(KImageCreateFromMemory(file->ptr, file->size, nullptr, 0, nullptr, read.Out()));
   EXPECT_EQ(read->height, page->height);
+}
+
+TEST(WebpTest, TurnsNoImageThatIsOnlyPromised) {  // which takes memory for two
+  std::ifstream sample(K_SAMPLES "turned.webp", std::ios::binary);
+  std::string file{std::istreambuf_iterator<char>(sample), {}};
+  file.replace(24, 6, std::string("\xFE\x3F\0\xFE\x3F\0", 6))
+      .replace(39, 4, "\xFE\xBF\xFF\x0F");  // the sizes
+  KRef<KImage> image;
+  K_FAILS("-15 Unexpected end of stream",
+          KImageCreateFromMemory(file.data(), file.size(), nullptr, 0, nullptr, image.Out()));
 }
 
 TEST(WebpTest, FollowsTheSettings) {

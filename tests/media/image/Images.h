@@ -27,6 +27,12 @@ inline KRef<KImage> NoiseImage(KPixelFormat format, KUInt32 width, KUInt32 heigh
   return image;
 }
 
+inline KRef<KArray> ByteArray(KUInt8 value) {  // for the ends of a range
+  KRef<KArray> array;
+  EXPECT_GE(KValueCreateArray(KUInt8TypeOf, &value, 1, 1, KAttributes::None, array.Out()), 0);
+  return array;
+}
+
 inline Bytes PixelsOf(HKImage hImage) {  // of all planes, without what fills up the rows
   Bytes pixels;
   const KSizeType bitCount = KSizeType(hImage->width) * KPixelFormatGetBitsPerPlanePixel(hImage->pixelFormat);

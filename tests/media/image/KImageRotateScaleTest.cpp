@@ -54,6 +54,16 @@ TEST(KImageRotateScaleTest, ContinuesThePixelsBeyondTheImage) {
   EXPECT_EQ(PixelsOf(result), Bytes(4, 9));
 }
 
+TEST(KImageRotateScaleTest, KeepsWhatWhiteIs) {
+  const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 4, 4);
+  K_OK(KImageSetMinValue(image, ByteArray(255)));
+  K_OK(KImageSetMaxValue(image, ByteArray(0)));
+  KRef<KImage> result;
+  K_OK(KImageRotateScale(image, 2, 2, 0, 2, 2, 0, 4, 4, 0, result.Out()));
+  EXPECT_EQ(result->minValue, image->minValue);
+  EXPECT_EQ(result->maxValue, image->maxValue);
+}
+
 TEST(KImageRotateScaleTest, SaysWhatIsWrong) {
   const KRef<KImage> gray = NoiseImage(kpfGrayscale8U, 4, 4), rgb = NoiseImage(kpfRgb8U, 4, 4);
   K_FAILS("-12 backgroundColor is out of range (backgroundColor)",

@@ -1,13 +1,6 @@
 #include "media/image/KImages.h"
 
-#include "core/object/KArray.h"
 #include "tests/media/image/Images.h"
-
-static KRef<KArray> ByteArray(KUInt8 value) {
-  KRef<KArray> array;
-  EXPECT_GE(KValueCreateArray(KUInt8TypeOf, &value, 1, 1, KAttributes::None, array.Out()), 0);
-  return array;
-}
 
 TEST(KImagesTest, GivesTheSameImageWhenNothingChanges) {
   const KRef<KImage> image = NoiseImage(kpfGrayscale8U, 5, 3);
