@@ -14,9 +14,8 @@ static std::atomic<KNfiq1Proc> nfiq1Proc;
 void KFingerSetNfiq1Proc(KNfiq1Proc pProc) { nfiq1Proc = pProc; }
 
 static KResult GetImage(HKImage hImage, HKImage* phImage) {
-  constexpr KInt32 leastResolution = 250, resolution = 500;
-  K_TRY(KFCheckPrintImage(hImage, leastResolution));
-  return KFImageAtResolution(hImage, resolution, phImage);
+  K_TRY(KFCheckPrintImage(hImage, kfLeastScannerResolution));
+  return KFImageAtResolution(hImage, 500, phImage);
 }
 
 static bool IsTooPoorToCompute(KInt32 result) {

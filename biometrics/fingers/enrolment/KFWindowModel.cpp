@@ -23,12 +23,11 @@ static KResult MakeWindow(HKImage hImage, KInt32 length, HKImage* phWindow) {
 }
 
 KResult KFRunWindowModel(const KFWindowModel& model, HKImage hImage, HKBlob* phOutput) {
-  constexpr KInt32 leastResolution = 250;
   constexpr KUInt32 smallestSide = 32;
   KRef<KImage> image, window;
   KRef<KNet> net;
   KRef<KBlob> input, output;
-  K_TRY(KFCheckPrintImage(hImage, leastResolution));
+  K_TRY(KFCheckPrintImage(hImage, kfLeastScannerResolution));
   K_TRY(KFImageAtResolution(hImage, model.resolution, image.Out()));
   if (std::max(image->width, image->height) < smallestSide)
     return KErrorReportW(keArgument, u"The specified hImage is too small");

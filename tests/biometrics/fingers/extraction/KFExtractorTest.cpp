@@ -69,17 +69,17 @@ TEST(KFExtractorTest, KeepsTheSubRecordsOfTheTemplateSize) {
 }
 
 TEST(KFExtractorTest, ReturnsWhatItMadeOfTheImage) {
-  const auto shares =
-      [](const KImage& image) {  // of pixels that are neither black nor white, and of black ones
-        KInt32 grey = 0, black = 0;
-        for (KUInt32 y = 0; y < image.height; y++)
-          for (KUInt32 x = 0; x < image.width; x++) {
-            const KUInt8 value = image.Row(y)[x];
-            grey += value != 0 && value != 255;
-            black += value == 0;
-          }
-        return std::pair(grey, black);
-      };
+  // Of pixels that are neither black nor white, and of black ones.
+  const auto shares = [](const KImage& image) {
+    KInt32 grey = 0, black = 0;
+    for (KUInt32 y = 0; y < image.height; y++)
+      for (KUInt32 x = 0; x < image.width; x++) {
+        const KUInt8 value = image.Row(y)[x];
+        grey += value != 0 && value != 255;
+        black += value == 0;
+      }
+    return std::pair(grey, black);
+  };
   Extraction none, binary, skeleton;
   none.Set(kfeReturnedImage, kfeReturnNone);
   skeleton.Set(kfeReturnedImage, kfeReturnSkeletonized);
@@ -99,6 +99,12 @@ TEST(KFExtractorTest, RefusesWhatIsNoPrint) {
   K_FAILS("-10 hImage resolution is out of range (hImage)", e.Run());
   K_OK(KImageCreate(kpfRgb8U, 100, 100, 0, 0, e.image.Out()));
   K_FAILS("-10 hImage is invalid (hImage)", e.Run());
+  Extraction negative;
+  KRef<KArray> white;
+  const KUInt8 level = 0;
+  K_OK(KValueCreateArray(KUInt8TypeOf, &level, sizeof level, 1, KAttributes::None, white.Out()));
+  K_OK(KImageSetMaxValue(negative.image, white));
+  K_FAILS("-10 The specified hImage has non-default min or max value", negative.Run());
   K_OK(KImageCreate(kpfGrayscale8U, 300, 300, 0, 0, e.image.Out()));  // nothing on it
   K_OK(KImageSetHorzResolution(e.image, 500));
   K_OK(KImageSetVertResolution(e.image, 500));

@@ -123,8 +123,7 @@ TEST(KFSegmentationTest, CutsASlapIntoItsFingers) {
 TEST(KFSegmentationTest, TurnsFingersUpright) {
   KFTestModels models;
   models.Add("fingers/segment/data", 0x102, SegmenterNet());
-  for (const KInt32 side :
-       {1, -1}) {  // a finger that points to the upper right or left, with a mark near its tip
+  for (const KInt32 side : {1, -1}) {  // it points to the upper right or left, with a mark near its tip
     const KRef<KImage> image = Paint({{8, 8, side > 0 ? 45. : 135.}});
     const KInt32 distance = 50, x = 8 * cellLength + side * distance, y = 8 * cellLength - distance;
     for (KInt32 row = y - 5; row <= y + 5; row++) std::fill_n(image->Row(KUInt32(row)) + x - 5, 11, 0);
@@ -258,13 +257,15 @@ TEST(KFSegmentationTest, NeedsModelsForAllButASingleFinger) {
   KFTestModels models;
   KRef<KImage> print;
   K_OK(KPrintImageDraw(KDrawFinger(5, KDrawnPattern::LeftLoop), 1, print.Out()));
-  for (const KSingle resolution : {500.f, 0.f, 1.f, 200.f}) {
+  constexpr KSingle halfAsFilesHaveIt = 249.99f;
+  for (const KSingle resolution : {500.f, 0.f, 1.f, 200.f, halfAsFilesHaveIt}) {
     print->horzResolution = print->vertResolution = resolution;
     Found found;
     K_OK(found.Detect(print, Position::PlainRightThumb, {}, {}));
     EXPECT_EQ(found.Positions(), std::vector{Position::RightThumb});
     ASSERT_EQ(found.Statuses(), std::vector{Status::Ok});
-    EXPECT_EQ(found.arhSegments[0]->image->horzResolution, 500);
+    EXPECT_EQ(found.arhSegments[0]->image->horzResolution,
+              resolution == halfAsFilesHaveIt ? resolution : 500);
   }
   Found found;
   K_FAILS("-10 The specified hImage horz or vert resolution is less than minimal acceptable value",
