@@ -9,8 +9,8 @@
 #include "core/object/KRect.h"
 
 inline constexpr KUInt32 KER_RELOADABLE = 0x04000000;  // of a record: another one may be read into it
-inline constexpr KUInt32 KER_SHARES_BUFFER =
-    0x08000000;  // for reading: the code stays in the caller's buffer, which outlives its use
+// For reading: the code stays in the caller's buffer, which outlives its use.
+inline constexpr KUInt32 KER_SHARES_BUFFER = 0x08000000;
 inline constexpr KUInt32 KER_MIRRORED = 0x20000000;  // for reading: as the eye in the mirror
 inline constexpr KUInt32 kerKeptFlags = KER_RELOADABLE | KER_SHARES_BUFFER;
 

@@ -1,4 +1,26 @@
 // Version 2: small, for fingers only. The writer writes 2.8; older ones lack the ends of the header.
+//
+//    0  3  "KFR"                                18  1  g
+//    3  1  0x28: the version                    19  2  product type
+//    4  2  size of the whole                    21  1  which sub-records follow the main one
+//    6  1  size of this header: 27              22  1  impression type
+//    7  2  width, 9 height, in pixels           23  1  pattern class
+//   11  2  horizontal, 13 vertical resolution   24  1  count of possible positions, 25 quality blocks,
+//   15  1  position                                    26 others
+//   16  1  bytes 22 and 23 as 2.3 had them      27  1  what the minutiae have: KFMinutiaFormat
+//   17  1  quality, up to 100 (before 2.6: 255)
+//
+// Numbers begin with their low byte. Then come the main sub-record; cores, deltas and double cores, each list
+// with its count and the size of one in a byte; the block orientations after their size in 2 bytes; the other
+// sub-records; and what the header counts, in that order. A sub-record has
+//
+//    1  quality
+//    1  count of minutiae
+//    1  size of a minutia (only the main one)
+//       the minutiae: 4 bytes with, from the lowest bit, 8 for the angle, 2 for the type, 11 for y and 11 for
+//       x; then a byte each for quality, curvature and g, when they have it
+//    1  KFRidgeCountsType (only the main one)
+//    2  size of the ridge counts, which end it
 
 #include <algorithm>
 

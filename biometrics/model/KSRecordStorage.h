@@ -1,5 +1,27 @@
 // Voice records as bytes: a header, and a block for each kind of features.
 //
+//    0  3  "KSR"                                13  2  product type
+//    3  1  0x21: the version; 0xFF: aligned     15  4  count of blocks
+//    4  4  size of the whole                    19  1  quality
+//    8  1  size of this header: 24              20  1  signal-to-noise ratio
+//    9  4  phrase                               21  3  0
+//
+// Numbers begin with their low byte. A block begins with
+//
+//    0  4  "BFB" and 0x10: the phrase's sound. D, E, F or G in place of the first B: an embedding
+//    4  4  size of the block
+//    8  2  size of this header: 24 or 28
+//
+//   10  4  sample rate                          10  4  count of an embedding's vector
+//   14  4  likeness with itself                 14  4  sample rate
+//   18  1  count of digits in an element        18  4  value of the model
+//   19  4  count of elements in a vector        22  6  0
+//   23  1  count of vectors                     28     the vector's floats, and its length
+//   24     each vector: the count of its bits in 4 bytes, and they, as KSRecordPackFeatures packs them
+//
+// In the aligned version, numbers begin where 8 divides the address, and elements aren't packed: 8 zeros
+// stand around them, behind a byte that says how many come first.
+//
 // KObjectSaveToMemoryN(hRecord, flags, &hBuffer) saves, KSRecordCreateFromMemory loads.
 
 #pragma once

@@ -34,8 +34,8 @@ struct KFExtractionParams {                           // "Fingers."
   KFRidgeCountsType extractedRidgeCounts = KFRidgeCountsType::EightNeighborsWithIndexes;
   bool fastRidgeCountCalculation = false;
   bool extractMinutiaQuality = true, extractMinutiaCurvature = true, extractMinutiaG = true;
-  KSingle extractorNmsThreshold1 = 0.15f,
-          extractorNmsThreshold2 = 0.2f;   // of the probability: 2 at the border
+  KSingle extractorNmsThreshold1 = 0.15f;  // of the probability
+  KSingle extractorNmsThreshold2 = 0.2f;   // the same at the border
   KInt32 extractorDistanceThreshold = 64;  // between minutiae, squared
   bool extractorUseImagePadding = true, extractorUseIEImagePreprocesing = false;
   bool useAngleRotation = true;

@@ -11,8 +11,7 @@
 
 namespace {
 
-constexpr KInt32 blockResolution =
-    125;  // the work image has 250 pixels an inch, and blocks are 2 x 2 of them
+constexpr KInt32 blockResolution = 125;  // the work image has 250 pixels an inch, a block 2 x 2 of them
 
 // Adds up, for each block, how regular the ridges and how dark the ink of its pixels are.
 KResult RateBlocks(const KFWorkImage& image, KFFloatMap* pBlocks) {

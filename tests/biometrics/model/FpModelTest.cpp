@@ -54,8 +54,8 @@ TEST(FpModelTest, TurnsWithTheBox) {
   K_OK(FpModelFit(model, image, 0, 0, 64, 64, std::numbers::pi_v<KSingle> / 2, 1, 2, points));
   EXPECT_EQ(points[0], (KLFeaturePoint{7, 48, 24, 100}));
   EXPECT_EQ(points[1], (KLFeaturePoint{8, 16, 24, 100}));
-  K_OK(FpModelFit(model, image, -200, 70000, 64, 64, 0, 1, 2,
-                  points));  // what is outside counts as the border
+  // What is outside counts as the border.
+  K_OK(FpModelFit(model, image, -200, 70000, 64, 64, 0, 1, 2, points));
   EXPECT_EQ(points[0], (KLFeaturePoint{7, 0, 65535, 100}));
 }
 
@@ -109,8 +109,8 @@ TEST(FpModelTest, FitsTwoCurves) {
                                   10, 40, 20, 47.5f, 30, 50, 40, 47.5f, 50, 40}));
   EXPECT_EQ(std::vector(best, best + 8), std::vector(model->meanShape.begin(), model->meanShape.end()));
   K_OK(FpModelFitShape(model, BlankImage(), 10, 20, 40, 40, 3, 10, points, confidences, best));
-  EXPECT_FLOAT_EQ(best[0],
-                  0.25f + 0.05473f);  // of three starts the last lies between the others nearly everywhere
+  // Of three starts the last lies between the others nearly everywhere.
+  EXPECT_FLOAT_EQ(best[0], 0.25f + 0.05473f);
 }
 
 TEST(FpModelTest, ShapesHaveTheirPoints) {

@@ -136,8 +136,8 @@ TEST(KLayerTest, ShapesItsOutputs) {
   // Pooling: method, pad, kernel, stride, global, rounding.
   EXPECT_EQ(Try(KLayerType::Pooling, {0, 0, 1, 2, 1, 2, 0, 0}, image), "1 4 3 2 | 1.000000");
   EXPECT_EQ(Try(KLayerType::Pooling, {0, 0, 1, 2, 1, 2, 0, 1}, image), "1 4 2 2 | 1.000000");
-  EXPECT_EQ(Try(KLayerType::Pooling, {1, 1, 1, 1, 3, 1, 2, 0, 0}, image),
-            "1 4 3 3 | 0.444444");  // counts the pad
+  // Counts the pad.
+  EXPECT_EQ(Try(KLayerType::Pooling, {1, 1, 1, 1, 3, 1, 2, 0, 0}, image), "1 4 3 3 | 0.444444");
   EXPECT_EQ(Try(KLayerType::Pooling, {1, 0, 1, 2, 1, 4, 0, 0}, image), "1 4 2 1 | 1.000000");  // none outside
   EXPECT_EQ(Try(KLayerType::Pooling, {1, 0, 0, 0, 1, 0}, image), "1 4 1 1 | 1.000000");
   EXPECT_EQ(Try(KLayerType::Pooling, {2, 0, 1, 2, 0, 0, 0}, image), "-5 Operation is not implemented");
