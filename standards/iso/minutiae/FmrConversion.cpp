@@ -24,11 +24,11 @@ void ConvertAngles(FmrFingerView& view, BdifStandard source) {
 }
 
 void ConvertMinutiaQualities(FmrFingerView& view, KVersion source) {
-  if (source == view.edition.version) return;
-  for (FmrMinutia& minutia : view.minutiae) {
-    if (source == fmr20 && minutia.quality == 0) minutia.quality = kbqUnknown;
-    if (view.edition.version == fmr20 && minutia.quality > 100) minutia.quality = 0;
-  }
+  const KVersion target = view.edition.version;
+  if (source == target) return;
+  for (FmrMinutia& minutia : view.minutiae)
+    if (!FmrIsMinutiaQualityValid(target, minutia.quality) || (source == fmr20 && minutia.quality == 0))
+      minutia.quality = target == fmr20 ? 0 : kbqUnknown;
 }
 
 KResult SelectQuality(const FmrFingerView& source, BdifQualityBlock* pBlock) {

@@ -234,6 +234,5 @@ KResult FmrDrovaneFields::CopyFrom(const FmrDrovaneFields& other) {
   fingerQuality = other.fingerQuality;
   fingerG = other.fingerG;
   subRecordQuality = other.subRecordQuality;
-  hasPossiblePositions = other.hasPossiblePositions;
   return 0;
 }

@@ -26,7 +26,6 @@ struct FmrDrovaneFields {  // what the standards have no place for; -1: not give
   KInt32 orientationsWidth = 0, orientationsHeight = 0;
   KListOf<KUInt8> blockOrientations;
   KInt32 fingerQuality = -1, fingerG = -1, subRecordQuality = -1;
-  KBoolean hasPossiblePositions = false;
   KListOf<KUInt8> possiblePositions;
 
   KResult CopyFrom(const FmrDrovaneFields& other);

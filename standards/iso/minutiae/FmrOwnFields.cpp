@@ -89,7 +89,6 @@ KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
     case fofSubRecordQuality:
       return ReadByte(io, own.subRecordQuality, texts);
     case fofPossiblePositions:
-      own.hasPossiblePositions = true;
       return ReadBytes(io, std::min<KSizeType>(io.Rest(), 255), own.possiblePositions, texts);
     case fofFourNeighborExtras:
       return ReadExtras(io, view, view.minutiae.fourNeighbors, texts);
@@ -99,12 +98,13 @@ KResult FmrReadOwnField(BdifReader& io, FmrFingerView& view, FmrOwnField field,
   return 0;
 }
 
+// Some readers refuse a record with an empty block, so there is none.
 bool FmrHasOwnField(const FmrMinutiae& minutiae, const FmrDrovaneFields& own, FmrOwnField field) {
   switch (field) {
     case fofCurvatures:
-      return minutiae.curvatures.isPresent;
+      return minutiae.curvatures.values.count > 0;
     case fofGs:
-      return minutiae.gs.isPresent;
+      return minutiae.gs.values.count > 0;
     case fofBlockOrientations:
       return own.orientationsWidth > 0;
     case fofFingerQuality:
@@ -114,7 +114,7 @@ bool FmrHasOwnField(const FmrMinutiae& minutiae, const FmrDrovaneFields& own, Fm
     case fofSubRecordQuality:
       return own.subRecordQuality >= 0;
     case fofPossiblePositions:
-      return own.hasPossiblePositions;
+      return own.possiblePositions.count > 0;
     case fofFourNeighborExtras:
       return minutiae.fourNeighbors.extras.count > 0;
     case fofEightNeighborExtras:

@@ -42,7 +42,7 @@ void Fill(HFmrFingerView hView) {
   std::mt19937 random(7);
   for (int i = 0; i < 30; i++) {
     const FmrMinutia minutia = Minutia(KInt32(random() % 500), i * 16, KInt32(random() % 180));
-    K_OK(FmrFingerViewAddMinutia(hView, &minutia));
+    K_OK(FmrFingerViewAddMinutiaEx(hView, &minutia, nullptr));
   }
   K_OK(FmrFingerViewSetHasFourNeighborRidgeCounts(hView, true));
   const BdifFPMinutiaNeighbor neighbor{{3, 7}};
@@ -51,8 +51,8 @@ void Fill(HFmrFingerView hView) {
   K_OK(FmrArrangeAllNeighbors(*hView, BdifViewRecord<FMRecord>(*hView), true));
   const FmrCore cores[] = {{{10, 20, 33}}, {{30, 40, -1}}};
   const FmrDelta delta{{50, 60, 1, 2, 3}};
-  for (const FmrCore& core : cores) K_OK(FmrFingerViewAddCore(hView, &core));
-  K_OK(FmrFingerViewAddDelta(hView, &delta));
+  for (const FmrCore& core : cores) K_OK(FmrFingerViewAddCoreEx(hView, &core, nullptr));
+  K_OK(FmrFingerViewAddDeltaEx(hView, &delta, nullptr));
   if (version == fmr20) return;
   const BdifQualityBlock block{{70, 7, 8}};
   K_OK(FmrFingerViewAddQualityBlock(hView, &block));

@@ -105,6 +105,64 @@ TEST(FmrConversionTest, TheSizeOfTheImageMayBeUnknown) {
   }
 }
 
+// Templates that were stored earlier count no ridges between neighbours on one ridge.
+TEST(FmrConversionTest, ExportsRidgeCountsOfZeroAsOne) {
+  const KRef<KFRecord> print = Print(1, 1);
+  const auto exportWith = [&](KUInt8 ridgeCount, const BdifEdition& edition) {
+    for (KFNeighbors& entry : print->subRecords[0]->neighbors)
+      for (KInt32 k = 0; k < entry.count; k++) entry.slots[k].ridgeCount = ridgeCount;
+    KRef<FMRecord> record;
+    KRef<KBuffer> buffer;
+    EXPECT_PRED_FORMAT1(KTestSucceeded, FMRecordCreateFromKFRecord(print, 0, edition.standard,
+                                                                   edition.version, record.Out()));
+    EXPECT_PRED_FORMAT1(KTestSucceeded, KObjectSaveToMemoryN(record, 0, buffer.Out()));
+    const auto bytes = KBufferBytes(buffer);
+    return std::string(bytes.begin(), bytes.end());
+  };
+  for (const BdifEdition& edition : editions) {
+    EXPECT_EQ(exportWith(0, edition), exportWith(1, edition));
+    EXPECT_NE(exportWith(0, edition), exportWith(2, edition));
+  }
+}
+
+// Some readers refuse a record that has one.
+TEST(FmrConversionTest, WritesNoEmptyBlocks) {
+  KRef<KFRecord> empty;
+  K_OK(KFRecordCreateEx(false, 300, 400, 500, 500, 0, empty.Out()));
+  empty->minutiaFormat = KFMinutiaFormat::HasCurvature | KFMinutiaFormat::HasG;
+  for (const KRef<KFRecord>& print : {Print(1, 1), empty}) {
+    KRef<FMRecord> record;
+    KRef<KBuffer> buffer;
+    K_OK(FMRecordCreateFromKFRecord(print, 0, Ansi, fmr20, record.Out()));
+    K_OK(KObjectSaveToMemoryN(record, 0, buffer.Out()));
+    const auto bytes = KBufferBytes(buffer);
+    for (const KUInt8 type : {1, 2, 7}) {
+      const KUInt8 block[] = {1, type, 0, 4};
+      EXPECT_TRUE(std::ranges::search(bytes, block).empty()) << int(type);
+    }
+  }
+}
+
+// A view of 3.0 that tells no qualities may hold any.
+TEST(FmrConversionTest, QualitiesThatAnEditionLacksAreUnknownThere) {
+  KRef<FMRecord> source, record;
+  KRef<FmrFingerView> view;
+  K_OK(FMRecordCreateEx(Iso, fmr30, 0, source.Out()));
+  K_OK(FMRecordAddFingerViewEx(source, 0, view.Out()));
+  view->sizeX = view->sizeY = 500;
+  view->horzImageResolution = view->vertImageResolution = 197;
+  view->minutiaeQualityFlag = false;
+  const FmrMinutia minutia{1, 2, BdifFPMinutiaType::End, 0, 120};
+  K_OK(FmrFingerViewAddMinutia(view, &minutia));
+  for (const auto& [edition, quality] :
+       {std::pair(BdifEdition{Ansi, fmr35}, 254), {BdifEdition{Iso, fmr20}, 0}}) {
+    KRef<FMRecord> read;
+    K_OK(FMRecordCreateFromFMRecord(source, 0, edition.standard, edition.version, record.Out()));
+    K_OK(SaveAndRead(record, 0, read.Out()));
+    EXPECT_EQ(FirstView(read)->minutiae[0].quality, quality);
+  }
+}
+
 TEST(FmrConversionTest, SaysWhatViewsDisagreeOn) {
   KRef<FMRecord> source, record;
   KRef<FmrFingerView> views[2];
