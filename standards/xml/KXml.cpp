@@ -74,7 +74,13 @@ bool KXmlElement::NextAttribute(pugi::xml_attribute_struct** pAttribute, const c
 KXmlElement KXmlElement::Add(const char* name) {
   return KXmlElement(pugi::xml_node(node).append_child(name).internal_object());
 }
-void KXmlElement::SetText(const char* text) { pugi::xml_node(node).text().set(text); }
+KResult KXmlElement::SetText(std::string_view text) {
+  const auto isRefused = [](KUInt8 c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
+  if (std::ranges::any_of(text, isRefused))
+    return KErrorReportW(keNotSupported, u"A text contains a character that XML doesn't have");
+  return pugi::xml_node(node).text().set(text.data(), text.size()) ? KResult(0)
+                                                                   : KErrorReportW(keOutOfMemory);
+}
 void KXmlElement::SetAttribute(const char* name, const char* value) {
   pugi::xml_node element(node);
   pugi::xml_attribute attribute = element.attribute(name);

@@ -46,8 +46,8 @@ class KXmlElement {  // a place in a document, valid as long as it; may be none
       visit(name, value);
   }
 
-  KXmlElement Add(const char* name);  // as the last child
-  void SetText(const char* text);
+  KXmlElement Add(const char* name);       // as the last child
+  KResult SetText(std::string_view text);  // -6: it holds a control character that no document can have
   void SetAttribute(const char* name, const char* value);
 
  private:

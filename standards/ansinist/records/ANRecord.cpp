@@ -1,7 +1,6 @@
 #include "standards/ansinist/records/ANRecord.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "core/base/KFormat.h"
 #include "core/base/KIntegerText.h"
@@ -11,7 +10,6 @@
 #include "standards/ansinist/records/ANContent.h"
 #include "standards/ansinist/records/ANLayout.h"
 #include "standards/ansinist/records/ANTemplate.h"
-#include "standards/xml/KXml.h"
 
 namespace {
 
@@ -366,11 +364,6 @@ KResult ANRecordAddField(HANRecord hRecord, KInt32 fieldNumber, const KText& val
   if (pIndex) *pIndex = index;
   return 0;
 }
-static bool IsElementPath(std::u16string_view path) {
-  return std::ranges::all_of(path | std::views::split(u'/'), [](const auto& step) {
-    return KXmlIsName({step.begin(), step.end()});
-  });
-}
 KResult ANRecordInsertField(HANRecord hRecord, KInt32 index, KInt32 fieldNumber, const KText& value,
                             HANField* phField, const KText& name) {
   K_NOT_NULL(hRecord);
@@ -380,7 +373,7 @@ KResult ANRecordInsertField(HANRecord hRecord, KInt32 index, KInt32 fieldNumber,
     return KErrorReportW(keInvalidOperation, u"Field with specified fieldNumber already exists in a record");
   if (const KWChar* const fault = OrderFaultOf(*hRecord, index, fieldNumber))
     return KErrorReportW(keInvalidOperation, fault);
-  K_VALID(KStringIsNullOrEmpty(name) || IsElementPath(KStringViewW(name)), name);
+  K_VALID(ANIsElementPath(name), name);
   KRef<KString> header;
   KRef<ANField> field;
   K_TRY(ANRecordFormatHeader(hRecord, fieldNumber, header.Out()));

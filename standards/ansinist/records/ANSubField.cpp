@@ -1,9 +1,11 @@
 #include "standards/ansinist/records/ANSubField.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "core/services/lists/KCollection.h"
 #include "standards/ansinist/records/ANField.h"
+#include "standards/xml/KXml.h"
 
 namespace {
 
@@ -123,6 +125,29 @@ KResult ANSubFieldSetValue(HANSubField hSubField, const KText& value) {
   if (hSubField->items.count != 1)
     return KErrorReportW(keInvalidOperation, u"Subfield contains more than one item");
   return ANSubFieldSetItemCore(hSubField, 0, value);
+}
+
+static ANSubFieldNames& NamesOf(ANSubField& subField) {
+  if (!subField.names) subField.names = std::make_unique<ANSubFieldNames>();
+  return *subField.names;
+}
+KResult ANSubFieldSetName(HANSubField hSubField, const KText& name) {
+  K_NOT_NULL(hSubField);
+  K_VALID(KXmlIsName(KStringViewW(name)), name);
+  return KStringGet(name, NamesOf(*hSubField).element.Out());
+}
+KResult ANSubFieldSetItemType(HANSubField hSubField, KInt32 index, const KText& type) {
+  K_NOT_NULL(hSubField);
+  K_INDEX(index, hSubField->items.count);
+  K_VALID(ANIsElementPath(type), type);
+  ANTexts& types = NamesOf(*hSubField).items;
+  K_TRY(types.SetCount(hSubField->items.count));
+  return KStringGet(type, types[index].Out());
+}
+bool ANIsElementPath(const KText& path) {
+  return std::ranges::all_of(KStringViewW(path) | std::views::split(u'/'), [](const auto& step) {
+    return KXmlIsName({step.begin(), step.end()});
+  });
 }
 
 KResult ANSubFieldSetItemCore(HANSubField hSubField, KInt32 index, const KText& value) {

@@ -8,8 +8,8 @@
 #include "standards/ansinist/records/ANText.h"
 
 struct ANSubFieldNames {  // in XML, of a subfield that is the users' own
-  KRef<KString> element;
-  ANTexts items;  // of the elements around each item within; or none at all
+  KRef<KString> element;  // NULL: it has none of its own
+  ANTexts items;          // of the elements around each item within; or none at all
 };
 struct ANSubField final : KObject {
   KWeakReference owner;  // the field
@@ -38,6 +38,12 @@ KResult ANSubFieldInsertItemN(HANSubField hSubField, KInt32 index, const KText& 
 KResult ANSubFieldRemoveItemAt(HANSubField hSubField, KInt32 index);
 KResult ANSubFieldRemoveItemRange(HANSubField hSubField, KInt32 index, KInt32 count);
 KResult ANSubFieldSetValue(HANSubField hSubField, const KText& value);
+
+// In XML, a subfield of the users' own fields is an element of that name, and an item one of its type: a
+// name, or a path of names. Where there are more of them, each needs its own.
+KResult ANSubFieldSetName(HANSubField hSubField, const KText& name);
+KResult ANSubFieldSetItemType(HANSubField hSubField, KInt32 index, const KText& type);
+bool ANIsElementPath(const KText& path);
 
 // The same for the records' own code. Either all of a change happens, with the record's length, or none.
 KResult ANSubFieldSetItemCore(HANSubField hSubField, KInt32 index, const KText& value);

@@ -6,7 +6,7 @@ namespace {
 
 using namespace anxml;
 
-constexpr KInt32 widthField = 6, sourceField = 14, segmentField = 16;
+constexpr KInt32 widthField = 6, sourceField = 14, segmentField = 16, timeField = 19;
 
 enum class Medium { Image, Sound, Film };
 
@@ -49,9 +49,9 @@ constexpr ANXmlItem sourceFormatItems[] = {{"biom:SourceFileCategoryText", 0},
                                            {"biom:SourceFileDecodingInstructionsText", 1}};
 constexpr ANXmlItems sourceFormat{sourceFormatItems, 2};
 
-// By the first kind of source, from 5.2 on.
+// By the first kind of source, from 5.2 on. Before, a picture is what has data, but no times.
 Medium MediumOf(const ANRecord& record) {
-  if (record.version < an52) return record.data ? Medium::Image : Medium::Sound;
+  if (record.version < an52) return record.data && !record.Find(timeField) ? Medium::Image : Medium::Sound;
   KInt32 code = 0;
   if (const HANField hField = record.Find(sourceField))
     (void)ANReadNumber(KStringViewA(hField->Items()[0]), &code);
@@ -76,7 +76,7 @@ constexpr ANXmlRow otherSourceRows[] = {
     ANXmlHolder("biom:BiometricCaptureDetail", captureRows<sourceImage.capture>),
     ANXmlShared(pictureRows<sourceImage>),
     {"biom:ImageSegment", segmentField, &segment},
-    {"biom:TimeSegment", 19, &time}};
+    {"biom:TimeSegment", timeField, &time}};
 constexpr ANXmlRow type20Rows[] = {
     ANXmlShared(recordRows),
     {"biom:SourceRecordCardinalityCode", 3},
@@ -121,7 +121,7 @@ constexpr ANXmlRow contextSoundRows[] = {
      .isFor = HasSegments,
      .refusal = u"ImageSegment element can not be added for NON biom:ContextImage element in "
                 u"itl:PackageAssociatedContextRecord"},
-    {"biom:TimeSegment", 19, &time}};
+    {"biom:TimeSegment", timeField, &time}};
 constexpr ANXmlRow type21Rows[] = {
     ANXmlShared(recordRows),
     {"biom:ContextFileFormat", 15, &contextFormat},

@@ -14,8 +14,8 @@ KResult ANXmlAddTextElement(KXmlElement parent, const KAChar* szElementName, con
   K_NOT_NULL(szElementName);
   KXmlElement element = parent.Add(szElementName);
   if (szChildName) element = element.Add(szChildName);
-  if (const std::string_view text = KStringViewA(value); !text.empty()) element.SetText(text.data());
-  return 0;
+  const std::string_view text = KStringViewA(value);
+  return text.empty() ? KResult(0) : element.SetText(text);
 }
 
 static const KWChar* ReadElement(KXmlElement element, const KAChar* szName, const KAChar* szTypeName,

@@ -121,8 +121,8 @@ const Case cases[] = {
       {137, "1/2/3/4/5/6;2/3/4/5/6/7"},
       {138, "1/0/0;1/2/3;1/3/4"},
       {139, "1/2/3"},
-      {140, "4/5/6"},
-      {141, "7/8"},
+      {140, "4/5/6;1/2/"},
+      {141, "7/8;9/10"},
       {176, "owner"},
       {177, "name/1"},
       {179, "text"},
@@ -222,6 +222,7 @@ const Case cases[] = {
       {22, "Y1"},
       {994, "file"},
       {999, "data"}}},
+    {20, "0500", {{3, "S"}, {14, "7///"}, {16, "1/2/"}, {19, "0:01/0:02"}, {21, "1"}, {999, "data"}}},
     {20,
      "0502",
      {{3, "S"}, {14, "20///"}, {16, "1/2/"}, {19, "0:01/0:02"}, {21, "1"}, {904, "a/b/c"}, {999, "data"}}},
@@ -414,10 +415,30 @@ TEST(ANXmlTest, NewFieldsOfUsersCanHaveNames) {
   for (const char* const name : {"1", "a b", ":a", "a:", "a:b:c", "a/", "/a", "a[1]", "<a", "\xC3\x97"})
     K_FAILS("-10 name is invalid (name)", ANRecordInsertField(hRecord, 4, 5, "x", nullptr, name)) << name;
 
-  K_OK(ANRecordAddSubFieldWithItems(hRecord, 3, 1, "the element has no room for it"));
   KXmlDocument document;
+  KRef<ANSubField> home;
+  K_OK(ANRecordAddSubFieldWithItems(hRecord, 3, 3, "street", home.Out()));
   K_FAILS("-13 System error while serializing ANTemplate to XML",
-          ANRecordWriteXml(hRecord, document.SetRoot("a")));
+          ANRecordWriteXml(hRecord, document.SetRoot("a")));  // their elements have no names
+  K_OK(ANSubFieldSetName(hRecord->Find(3)->subFields[0], "nc:Name"));
+  K_OK(ANSubFieldSetName(home, "my:Home"));
+  for (KInt32 i = 0; i < 3; i++)
+    K_OK(ANSubFieldSetItemType(home, i, i == 0 ? "nc:Street" : "my:People/nc:Name"));
+  K_OK(ANSubFieldSetItemN(home, 1, "first"));
+  K_OK(ANSubFieldSetItemN(home, 2, "second"));
+  K_OK(ReadXml(WriteXml(transaction), 0, again.Out()));
+  EXPECT_EQ(ANTestText(again->records[1], 3), "Zo\xC3\xAB;street/first/second");
+  K_FAILS("-10 name is invalid (name)", ANSubFieldSetName(home, "my:People/nc:Name"));
+  K_FAILS("-10 type is invalid (type)", ANSubFieldSetItemType(home, 0, "a b"));
+  K_FAILS("-12 index is out of range (index)", ANSubFieldSetItemType(home, 3, "a"));
+}
+
+TEST(ANXmlTest, NoElementHoldsControlCharacters) {
+  KRef<ANTemplate> transaction;
+  KXmlDocument document;
+  K_OK(ANTestRead(ANTestTransaction(14, {{2, "0"}, {20, "\x02=003\x03"}}, "0500"), 0, transaction.Out()));
+  K_FAILS("-6 A text contains a character that XML doesn't have",
+          ANRecordWriteXml(transaction->records[1], document.SetRoot("a")));
 }
 
 TEST(ANXmlTest, TextsOfOtherCharacterSetsAreToldOrTakenForLatin1) {
