@@ -15,12 +15,6 @@ constexpr KInt32 imt = 3, sap = 13, fip = 14, fpfi = 15, dist = 18, laf = 19, po
                  df3 = 32, fec = 33, t10 = 39, smt = 40, sms = 41, smd = 42, col = 43, itx = 44, sub = 46,
                  pid = 48, cid = 49, vid = 50;
 
-// Fields of all pictures: the others are this type's own.
-bool IsCommon(KInt32 number) {
-  return number < 3 || (number >= 4 && number <= 12) || number == 16 || number == 17 || number == 30 ||
-         number == 38 || number == 46 || number == 47 || (number >= 200 && number != 992);
-}
-
 // ---- Which pictures may have a field ----
 
 bool IsFace(ANImageType type, KVersion) { return type == Face; }
@@ -273,41 +267,17 @@ KResult ANType10Record::CheckOthers(const ANCheck& check) {
                             bctConsistency, keArgumentFormat);
 }
 
-// What somebody who sets values may have left undone.
-KResult ANType10Record::CheckWhole(const ANCheck& check) {
+// A mark has no colours at all, or each has some.
+KResult ANType10Record::CheckColors(const ANCheck& check) {
   const ANImageType type = ANImageTypeOf(*this, false);
-  const auto countOf = [this](KInt32 number) {
-    const ANField* const hField = Find(number);
-    return hField ? hField->subFields.count : 0;
-  };
-  if (type != Face) {
-    const ANField* const hColors = type == Other ? nullptr : Find(col);
-    const auto isEmpty = [](const auto& subField) { return KStringIsNullOrEmpty(subField->items[0]); };
-    const auto emptyCount = hColors ? std::ranges::count_if(hColors->subFields, isEmpty) : 0;
-    const Rule rule{emptyCount > 0 && emptyCount < countOf(col), col,
-                    u"COL field has empty subfield in SMT Type-10 record", keInvalidOperation};
-    return CheckRules(check, {&rule, 1});
-  }
-  ANSubjectPose pose;
-  BdifFaceExpressionBitMask expressions;
-  BdifFaceProperties attributes;
-  K_TRY(ANType10RecordGetSubjectPose(this, &pose));
-  K_TRY(ANType10RecordGetSubjectFacialExpressionEx(this, &expressions));
-  K_TRY(ANType10RecordGetSubjectFacialAttributes(this, &attributes));
-  const bool isPlain = expressions == BdifFaceExpressionBitMask(0);
-  const Rule rules[] = {
-      {pose == ANSubjectPose::Angled && !Find(poa), poa,
-       u"No POA field in an angled pose face Type-10 record", keInvalidOperation},
-      {pose == ANSubjectPose::Determined_3D && !Find(spa), spa,
-       u"No SPA field in a determined 3D pose face Type-10 record", keInvalidOperation},
-      {version <= an40 && isPlain && attributes != BdifFaceProperties::NotSpecified, sxs,
-       u"SXS field has no expression subfield in face Type-10 record", keInvalidOperation},
-      {countOf(pxs) > 9, pxs, u"PXS subfield count in Type-10 record is more than maximal allowed value",
-       keInvalidOperation},
-      {countOf(sxs) > 50, sxs, u"SXS subfield count in Type-10 record is more than maximal allowed value",
-       keInvalidOperation},
-  };
-  return CheckRules(check, rules);
+  const ANField* const hColors = type == Face || type == Other ? nullptr : Find(col);
+  if (!hColors) return 0;
+  const auto isEmpty = [](const auto& subField) { return KStringIsNullOrEmpty(subField->items[0]); };
+  const auto emptyCount = std::ranges::count_if(hColors->subFields, isEmpty);
+  return emptyCount == 0 || emptyCount == hColors->subFields.count
+             ? KResult(0)
+             : check.Report(col, -1, u"COL field has empty subfield in SMT Type-10 record", bctConsistency,
+                            keInvalidOperation);
 }
 
 KResult ANType10Record::CheckConsistency(const ANCheck& check) {
@@ -323,12 +293,5 @@ KResult ANType10Record::CheckConsistency(const ANCheck& check) {
   }
   if (isFace) K_TRY(CheckFace(check));
   K_TRY(CheckOthers(check));
-  if (check.isReading) return 0;
-
-  // Whoever asks for faults gets them from two passes, as ever.
-  for (const KRef<ANField>& field : this->fields)
-    if (!IsCommon(field->number)) K_TRY(check.CheckField(field));
-  if (isFace) K_TRY(CheckFace(check));
-  K_TRY(CheckOthers(check));
-  return CheckWhole(check);
+  return check.isReading ? KResult(0) : CheckColors(check);
 }

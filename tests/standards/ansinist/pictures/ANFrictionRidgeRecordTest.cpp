@@ -108,6 +108,7 @@ TEST(ANFPImageAsciiBinaryRecordTest, RulesOfTypesAndVersions) {
        "specified means of determining resolution in Type-13 record"},
       {13, "0501", "4", "1", {19, "EST-HUMAN///////eyes"}, nullptr},
       {14, "0400", "0", "13", {22, "11/1"}, nullptr},
+      {14, "0500", "0", "13", {21, "2/0/9/0/40"}, nullptr},
       {14,
        "0500",
        "0",
@@ -206,6 +207,18 @@ TEST(ANFPImageAsciiBinaryRecordTest, WithoutData) {
   AN_FAILS(
       "-13 Either DATA or AMP (with value 'UP') field must be set in Type-14 record record",
       ANTestRead(ANTestTransaction(14, fields, "0501"), 0, transaction.Out(), ANValidationLevel::Standard));
+}
+
+TEST(ANFPImageAsciiBinaryRecordTest, PrintsWereSentAsScannedUnlessTheySayOtherwise) {
+  const auto read = [](const char* scale) {
+    const std::vector<ANTestField> fields = ANTestChanged(
+        Fields("0", "1"), {{9, scale}, {10, scale}, {11, "WSQ20"}, {16, "none"}, {17, "none"}, {31, "30"}});
+    return ANTestRead(ANTestTransaction(14, fields, "0500"), 0, KRef<ANTemplate>().Out(),
+                      ANValidationLevel::Standard);
+  };
+  K_OK(read("500"));
+  AN_FAILS("-7 For FAP Levels 10 to 40 acceptable image resolution is 500 +- 2% ppi in Type-14 record",
+           read("1000"));
 }
 
 TEST(ANFPImageAsciiBinaryRecordTest, LowerVersionsLackFields) {

@@ -151,6 +151,26 @@ TEST(ANType20RecordTest, PicturesInOtherFilesDescribeThemselves) {
   K_OK(ANTestRead(ANTestTransaction(20, fields, "0501"), 0, transaction.Out(), ANValidationLevel::Standard));
 }
 
+TEST(ANType20RecordTest, OnlyOneVersionCountsTheEdgesIn) {
+  const std::vector<ANTestField> fields = ANTestChanged(source, {{6, "40"},
+                                                                 {7, "30"},
+                                                                 {8, "0"},
+                                                                 {9, "1"},
+                                                                 {10, "1"},
+                                                                 {11, "NONE"},
+                                                                 {12, "8"},
+                                                                 {13, "GRAY"},
+                                                                 {14, "2///"},
+                                                                 {16, "1/track/3/1/2/40/2/3/30"}});
+  KRef<ANTemplate> transaction;
+  K_OK(ANTestRead(ANTestTransaction(20, fields, "0500"), 0, transaction.Out(), ANValidationLevel::Standard));
+  K_FAILS(
+      "-7 Can not change version of the Type-20 record because SEG field has invalid subfield value in the "
+      "specified version",
+      ANTemplateSetVersion(transaction, an51));
+  EXPECT_EQ(transaction->version, an50);
+}
+
 TEST(ANType20RecordTest, ScannedScalesStandBehindTheSegments) {
   KRef<ANTemplate> transaction;
   K_OK(ANTestRead(Bytes(20, source, "0501", {17, "600"}), 0, transaction.Out(), ANValidationLevel::Standard));

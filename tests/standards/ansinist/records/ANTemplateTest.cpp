@@ -1,5 +1,6 @@
 #include "standards/ansinist/records/ANTemplate.h"
 
+#include "standards/ansinist/records/ANType1Record.h"
 #include "tests/standards/KTestDamage.h"
 #include "tests/standards/ansinist/ANTestBytes.h"
 
@@ -105,6 +106,75 @@ TEST(ANTemplateTest, CollectsFaultsAndKeepsTheTexts) {
   EXPECT_EQ(found, expected);
   EXPECT_EQ(ANTestSaved(transaction), ANTestRecord(1, {{2, "0400"}, {3, "1/1;2/0"}, {4, "\xC3\xA4"}}) +
                                           ANTestRecord(2, {{2, "0"}, {7, "first"}, {7, "second"}}));
+}
+
+TEST(ANTemplateTest, SavesWhatItCanRead) {
+  const std::string text = ANTestRecord(2, {{2, "0"}, {7, "text"}}),
+                    finger = ANTestBinaryRecord(1, fingerHead + picture);
+  std::string longLength = text;
+  longLength.insert(longLength.find('\x1D'),
+                    "\x1F"
+                    "5");
+  const auto withContent = [](const char* content) { return ANTestRecord(1, {{2, "0400"}, {3, content}}); };
+  const std::pair<std::string, const char*> cases[] = {
+      {withContent("1/2;2/0") + text, "1 1 2 0 "},       {withContent("1/1/5;2/0") + text, "1 1 2 0 "},
+      {withContent("2/1;2/0") + text, "1 1 2 0 "},       {withContent("1/1;2/0;") + text, "1 1 2 0 "},
+      {withContent("1/1;4/0") + finger, "1 1 4 1 "},     {withContent("1/01;2/00") + text, "1 01 2 00 "},
+      {withContent("1/1;2/0") + longLength, "1 1 2 0 "},
+  };
+  for (const auto& [bytes, content] : cases) {
+    KRef<ANTemplate> transaction, again;
+    K_OK(ANTestRead(bytes, AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out()));
+    EXPECT_EQ(Content(transaction), content);
+    K_OK(ANTestRead(ANTestSaved(transaction), 0, again.Out())) << content;
+  }
+
+  KRef<ANTemplate> transaction;
+  KBoolean isValid;
+  K_OK(ANTestRead(ANTestTransaction(2, {{2, "0"}, {7, "first"}, {7, "second"}}, "0500"),
+                  AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out(), ANValidationLevel::Standard));
+  EXPECT_EQ(transaction->records[1]->conformanceTestResults.count, 1);
+  K_OK(ANTemplateIsValid(transaction, &isValid));
+  EXPECT_FALSE(isValid);
+  AN_FAILS("-29 Field with a duplicate fieldNumber in a record",
+           KObjectSaveToMemoryN(transaction, 0, KRef<KBuffer>().Out()));
+}
+
+TEST(ANTemplateTest, BeginsWithItsFirstRecord) {
+  constexpr ANValidationLevel standard = ANValidationLevel::Standard;
+  KRef<ANTemplate> transaction, again;
+  KRef<ANRecordType> type;
+  KRef<ANRecord> record;
+  KDateTime today;
+  KBoolean isValid;
+  K_OK(ANTemplateCreateEx(an50, standard, 0, transaction.Out()));
+  K_OK(ANRecordTypeGetType1(type.Out()));
+  K_OK(ANRecordCreate(type, an50, -1, standard, false, 0, record.Out()));
+  const auto hFirst = static_cast<HANType1Record>(&*record);
+  K_OK(KDateTimeGetNow(&today));
+  K_OK(ANType1RecordSetTransactionType(hFirst, "CRM"));
+  K_OK(ANType1RecordSetDate(hFirst, today));
+  K_OK(ANType1RecordSetDestinationAgency(hFirst, "WHO GETS IT"));
+  K_OK(ANType1RecordSetOriginatingAgency(hFirst, "WHO SENDS IT"));
+  K_OK(ANType1RecordSetTransactionControl(hFirst, "NUMBER 1"));
+  K_OK(ANType1RecordSetResolutions(hFirst, 0, 0));
+  K_OK(ANRecordEndUpdate(record));
+  K_OK(ANTemplateAddRecord(transaction, record));
+  K_OK(ANRecordTypeGetTypeByNumber(2, type.Out()));
+  for (int i = 0; i < 3; i++) {
+    K_OK(ANRecordCreate(type, an50, -1, standard, false, 0, record.Out()));
+    K_OK(ANRecordEndUpdate(record));
+    K_OK(ANTemplateAddRecord(transaction, record));
+  }
+  K_OK(ANTemplateIsValid(transaction, &isValid));
+  EXPECT_TRUE(isValid);
+  K_OK(ANTestRead(ANTestSaved(transaction), 0, again.Out(), standard));
+
+  K_OK(ANTemplateRemoveRecordAt(transaction, 1));  // leaves a gap
+  AN_FAILS("-29 ANTemplate contains records with non-incrementing IDCes",
+           KObjectSaveToMemoryN(transaction, 0, KRef<KBuffer>().Out()));
+  K_OK(ANRecordSetIdc(transaction->records[2], 0));
+  K_OK(ANTestRead(ANTestSaved(transaction), 0, again.Out(), standard));
 }
 
 TEST(ANTemplateTest, SurvivesDamage) {
