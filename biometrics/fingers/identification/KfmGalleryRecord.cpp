@@ -44,6 +44,11 @@ KResult KfmGalleryRecord::Copy(KfmGalleryRecord* pCopy) const {
   return 0;
 }
 
+bool KfmKeepsRidgeCounts(const KFMatchingParams& params, const KfmTurboHeader& header, KInt32 subRecord) {
+  const KInt32 compression = params.useNeighborSymmetryCompression;
+  return compression == 0 || LevelOf(compression, header, subRecord) <= KfmNeighborLevel::RidgeCounts;
+}
+
 KResult KfmGalleryRecordCreate(const KFMatchingParams& params, const KfmTurboRecord& record,
                                KfmGalleryRecord* pGalleryRecord) {
   K_NOT_NULL(pGalleryRecord);

@@ -22,6 +22,9 @@ struct KfmGalleryRecord {
   KResult Copy(KfmGalleryRecord* pCopy) const;
 };
 
+// Whether a gallery keeps the ridge counts of a sub-record: if not those of the main one, then none.
+bool KfmKeepsRidgeCounts(const KFMatchingParams& params, const KfmTurboHeader& header, KInt32 subRecord);
+
 // Compresses as `useNeighborSymmetryCompression` says: 0 not at all; 1 to 4 the main sub-record with all, the
 // others by that level; 5 to 7 all by the levels 2 to 4.
 KResult KfmGalleryRecordCreate(const KFMatchingParams& params, const KfmTurboRecord& record,

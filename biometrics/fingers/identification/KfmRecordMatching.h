@@ -2,7 +2,7 @@
 //
 // What a score of 48 means, as measured with 320 real prints: with records of KFExtractor none of 49,920
 // pairs of strangers reached it, and the highest scored 33; with the engine's (KFExtractionTask) one pair
-// did, with 57. Of the pairs of one finger, 9.0 and 4.6 % stay below. Where a gallery is small, a lower
+// did, with 62. Of the pairs of one finger, 9.0 and 4.6 % stay below. Where a gallery is small, a lower
 // threshold finds more.
 
 #pragma once
@@ -18,9 +18,10 @@ struct KfmGallerySide {  // a comparison asks for the sub-records that it needs
 
   KfmGallerySide(const KfmGalleryRecord& record)
       : header(record.header), expand([&record](KInt32 i, KfmGallerySubRecord* p) { record.Expand(i, p); }) {}
-  explicit KfmGallerySide(KfmTurboConverter& record)
+  explicit KfmGallerySide(KfmTurboConverter& record)  // scores as if it came from a gallery
       : header(record.turbo), expand([&record](KInt32 i, KfmGallerySubRecord* p) {
-          p->Load(record.Convert(i), record.turbo.subRecords[i].quality);
+          p->Load(record.Convert(i), record.turbo.subRecords[i].quality,
+                  KfmKeepsRidgeCounts(record.params, record.turbo, i));
         }) {}
 };
 

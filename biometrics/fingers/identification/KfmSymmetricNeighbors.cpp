@@ -300,7 +300,8 @@ KResult SymmNeighsCompression(std::span<KfmTurboMinutia> minutiae, KfmNeighborLe
   return PutBits(*pStream, secondary.areMutual);
 }
 
-void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality) {
+void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality,
+                               bool hasRidgeCounts) {
   count = KInt32(minutiae.size());
   quality = subRecordQuality;
   for (KInt32 i = 0; i < count; i++) LoadPoint(minutiae[KSizeType(i)], i, *this);
@@ -311,7 +312,7 @@ void KfmGallerySubRecord::Load(std::span<const KfmTurboMinutia> minutiae, KUInt8
       const KUInt8 other = m.Neighbor(k);
       others[k] = PlaceOf(other == kfmNoNeighbor ? m : minutiae[other]);
     }
-    std::ranges::copy(m.ridgeCounts, ridgeCounts);
+    if (hasRidgeCounts) std::ranges::copy(m.ridgeCounts, ridgeCounts);
     RelateNeighbors(PlaceOf(m), others, ridgeCounts, found);
     std::memcpy(neighbors[i], found, sizeof found);
   }

@@ -29,7 +29,7 @@ struct KfmGallerySubRecord {  // minutiae in their own order, for a comparison
   alignas(64) KfmNeighbor
       neighbors[kfmMaxMinutiaCount + 1][kfmNeighborCount];  // the last row is for what nobody wants
 
-  void Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality);
+  void Load(std::span<const KfmTurboMinutia> minutiae, KUInt8 subRecordQuality, bool hasRidgeCounts = true);
   void RebuildNeighbors();  // from the places; ridge counts stay where the neighbour does
 };
 

@@ -89,10 +89,10 @@ class KfmTurboConverter {
   KResult Start(HKFRecord hRecord, KfmConversion c);
   std::span<KfmTurboMinutia> Convert(KInt32 subRecord);
 
+  const KFMatchingParams& params;
   KfmTurboRecord turbo;  // the minutiae that nobody asked for are zero
 
  private:
-  const KFMatchingParams& params;
   KfmConversion conversion;
   KRef<KFRecord> record;
   bool areConverted[KFRecord::subRecordCount] = {};
