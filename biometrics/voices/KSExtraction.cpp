@@ -41,6 +41,7 @@ KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream*
   K_POSITIVE(pParamsStream, frameSampleCount);
   K_POSITIVE(pParamsStream, framesPerWindow);
   constexpr KSingle mostInertia = 1000;
+  constexpr KDouble leastSigma = 0.03, mostSigma = 8000;
   const KInt32 sampleRate = pParamsStream->extractionSampleRate;
   K_ARGUMENT_AS(pParamsStream->inertiaCoefficient >= 0 && pParamsStream->inertiaCoefficient <= mostInertia,
                 u"inertiaCoefficient", keArgumentOutOfRange, "is out of range");
@@ -48,6 +49,9 @@ KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream*
                 "is out of range");
   K_ARGUMENT_AS(FrameLengthAt(*pParamsStream, sampleRate) >= 1, u"extractionSampleRate", keArgumentOutOfRange,
                 "is out of range");
+  for (const KDouble sigma : pParamsExtract->sigmas)  // others would be refused once the phrase was spoken
+    K_ARGUMENT_AS(sigma >= leastSigma && sigma <= mostSigma, u"sigmas", keArgumentOutOfRange,
+                  "is out of range");
   return 0;
 }
 

@@ -48,8 +48,8 @@ TEST(KSRecordTest, ComesBackInBothForms) {
     std::ranges::fill(bytes, KUInt8(0));  // which nobody needs any more
     EXPECT_TRUE(IsSame(*loaded, *record));
     EXPECT_EQ(Save(loaded), Save(record));
-    KRef<KObject> clone;
-    K_OK(KObjectClone(loaded, clone.Out()));
+    KRef<KSRecord> clone;
+    K_OK(KSRecordClone(loaded, clone.Out()));
     EXPECT_EQ(Save(clone), Save(record));
   }
   const Bytes aligned = Save(record, KSR_SAVE_ALIGNED);

@@ -149,6 +149,12 @@ TEST(KSExtractionTest, RefusesWhatCannotWork) {
   K_FAILS("-12 frameStep is out of range (frameStep)", KSExtractInit(&params, &stream, &run, 0));
   params.extractTextDependentFeatures = false;
   K_FAILS("-7 no features configured to extract", KSExtractInit(&params, &stream, &run, 0));
+  params.extractTextIndependentFeatures = true;  // by neither kind of network
+  params.extractTextIndependentFeatures1 = params.extractTextIndependentFeatures2 = false;
+  K_FAILS("-7 no features configured to extract", KSExtractInit(&params, &stream, &run, 0));
+  params = {};
+  params.sigmas[1] = 0;
+  K_FAILS("-12 sigmas is out of range (sigmas)", KSExtractInit(&params, &stream, &run, 0));
   params = {};
   stream.inertiaCoefficient = -1;  // phrases that end before they start
   K_FAILS("-12 inertiaCoefficient is out of range (inertiaCoefficient)",
