@@ -179,6 +179,8 @@ void KfmComputeSectorNeighbors(std::span<KfmTurboMinutia> minutiae) {
 }
 
 KResult KfmTurboConverter::Start(HKFRecord hRecord, KfmConversion c) {
+  if (hRecord->IsPalm())
+    return KErrorReportW(keArgument, u"Passed palm KFRecord to finger KFMatcher or vice versa");
   record = KRef<KFRecord>(hRecord);
   conversion = c;
   const auto lacks = [&](KFMinutiaFormat part) { return !KHas(hRecord->minutiaFormat, part); };
