@@ -6,6 +6,7 @@
 #include <set>
 
 #include "core/object/KProperty.h"
+#include "core/services/streams/KStream.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -138,11 +139,24 @@ void CheckCollections(HKType hType, HKObject hObject) {
     }
 }
 
-// Whether an instance is complete only after one of the type's constructors, which take more than its handle.
-bool NeedsArguments(const KTypeDeclaration& d) {
-  for (const KMethod& constructor : d.constructors)
-    if (constructor.parameters.size() <= 2) return false;
-  return !d.constructors.empty();
+// What anybody can make bears whatever can be asked of any object.
+void CheckObject(HKObject hObject) {
+  KRef<KStream> stream;
+  KRef<KObject> clone;
+  KRef<KString> text;
+  KInt32 number;
+  KSizeType size;
+  char buffer[64];
+  K_OK(KStreamGetNull(stream.Out()));
+  (void)KObjectToStringN(hObject, nullptr, text.Out());
+  (void)KObjectGetHashCode(hObject, &number);
+  (void)KObjectCompare(hObject, hObject, &number);
+  (void)hObject->Save(stream, 0);
+  (void)hObject->GetSize(0, &size);
+  (void)hObject->SaveToMemory(buffer, sizeof buffer, 0, &size);
+  if (KObjectClone(hObject, clone.Out()) >= 0) (void)KMeansTheSame(hObject, clone);
+  (void)KObjectReset(hObject);
+  (void)KTestLastError();
 }
 
 }  // namespace
@@ -161,8 +175,12 @@ TEST(KLinkedTypesTest, EveryTypeIsWhatItDeclares) {
       EXPECT_GE(KTypeDisposeValue(hType, value.data(), d.value->size), 0) << KTestLastError();
     } else if (d.kind & ktkObject) {
       KRef<KObject> object;
-      if (d.create && !KHas(hType.type->attributes, KAttributes::Abstract) && !NeedsArguments(d))
-        EXPECT_GE(KTypeCreateInstance(hType, object.Out()), 0) << NameOf(hType) << KTestLastError();
+      if (d.create && !KHas(hType.type->attributes, KAttributes::Abstract)) {
+        if (KTypeCreateInstance(hType, object.Out()) >= 0)
+          CheckObject(object);
+        else
+          EXPECT_EQ(KTestLastError(), "-10 The specified hType needs arguments (hType)") << NameOf(hType);
+      }
       CheckMembers(hType, &KTypeDeclaration::properties, object);
       CheckCollections(hType, object);
     }

@@ -73,12 +73,15 @@ KResult MakePair(KTypeArgument hPairType, HKValue hKey, HKValue hValue, HKValue*
   return 0;
 }
 
+constexpr KMethod constructors[] = {KMethodOf<KObjectGetPart>(u"KObjectGetPart")};
+
 }  // namespace
 
-K_OBJECT_TYPE(KObjectPart, KObject, .typeCode = KTypeCode::ObjectPart)
-K_OBJECT_TYPE(KCollection, KObjectPart, .typeCode = KTypeCode::Collection)
-K_OBJECT_TYPE(KDictionary, KCollection, .typeCode = KTypeCode::Dictionary)
-K_OBJECT_TYPE(KArrayCollection, KObjectPart, .typeCode = KTypeCode::ArrayCollection)
+K_OBJECT_TYPE(KObjectPart, KObject, .typeCode = KTypeCode::ObjectPart, .constructors = constructors)
+K_OBJECT_TYPE(KCollection, KObjectPart, .typeCode = KTypeCode::Collection, .constructors = constructors)
+K_OBJECT_TYPE(KDictionary, KCollection, .typeCode = KTypeCode::Dictionary, .constructors = constructors)
+K_OBJECT_TYPE(KArrayCollection, KObjectPart, .typeCode = KTypeCode::ArrayCollection,
+              .constructors = constructors)
 
 KResult KObjectGetPart(HKObject hObject, const KText& name, HKObjectPart* phPart) {
   K_NOT_NULL(hObject);

@@ -23,13 +23,20 @@ static constexpr KMember properties[] = {
 };
 static constexpr KCollectionMember collections[] = {
     KCollectionOf<KImageGetPlaneCount, KImageGetPlane>(u"Planes")};
+static constexpr KMethod constructors[] = {
+    KMethodOf<KImageCreate>(u"KImageCreate"),
+    KMethodOf<KImageCreateFromData>(u"KImageCreateFromData"),
+    KMethodOf<KImageCreateFromBuffer>(u"KImageCreateFromBuffer"),
+    KMethodOf<KImageCreateEx>(u"KImageCreateEx"),
+};
 static constexpr KMethod methods[] = {
     KMethodOf<KImageGetPlaneCount>(u"KImageGetPlaneCount"),
     KMethodOf<KImageGetPlane>(u"KImageGetPlane"),
     KMethodOf<KImageGetPlanesEx>(u"KImageGetPlanesEx"),
 };
 
-K_OBJECT_TYPE(KImage, KObject, .methods = methods, .properties = properties, .collections = collections)
+K_OBJECT_TYPE(KImage, KObject, .constructors = constructors, .methods = methods, .properties = properties,
+              .collections = collections)
 
 namespace {
 

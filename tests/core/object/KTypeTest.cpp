@@ -4,6 +4,7 @@
 
 #include "core/object/KBuffer.h"
 #include "core/object/KModule.h"
+#include "core/object/KObjectPart.h"
 #include "tests/KTest.h"
 
 K_ENUM(KColor, "KC", Red = 1, Green = 0x2, Blue = -3);
@@ -69,6 +70,8 @@ TEST(KTypeTest, OnlyObjectTypesWithInstancesAreCreated) {
   HKObject hObject;
   K_FAILS("-10 The specified type is not an object type", KTypeCreateInstanceOf(KInt32TypeOf, &hObject));
   K_FAILS("-10 The specified hType is abstract (hType)", KTypeCreateInstanceOf(Hidden, &hObject));
+  K_FAILS("-10 The specified hType needs arguments (hType)",
+          KTypeCreateInstance(KTypeArgument(KCollectionTypeOf), &hObject));
   K_FAILS("-11 pTypeOf is NULL (pTypeOf)", KTypeCreateInstanceOf(nullptr, &hObject));
 }
 
