@@ -54,5 +54,8 @@ static void MultiplyWithoutRoom() {
 }
 
 TEST(KBlasTest, TooLittleMemoryIsToldAtOnce) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers can't do with little memory";
+#endif
   EXPECT_EXIT(MultiplyWithoutRoom(), testing::ExitedWithCode(0), "");
 }

@@ -265,18 +265,28 @@ TEST_F(SaveFileTest, WhoEndsLastHasSavedTheFile) {
   EXPECT_EQ(Content(path), "last");
 }
 
-TEST_F(SaveFileTest, AFileSystemMayKnowNoOwners) {
-  const auto knowNone = [] {
-    sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchown, 0, 1),
-                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSYS),
-                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
-    const sock_fprog program = {std::size(rules), rules};
-    prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
-    prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
-  };
-  EXPECT_EQ(SaveElsewhere("new", knowNone), 0);
+// From now on this process's file system refuses a call where the third argument has the bit; 0: always.
+template <int call, unsigned bit>
+void Forget() {
+  sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 3),
+                         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+                         BPF_JUMP(BPF_JMP | (bit ? BPF_JSET : BPF_JGE) | BPF_K, bit, 0, 1),
+                         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+                         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+  const sock_fprog program = {std::size(rules), rules};
+  prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+  prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
+}
+
+TEST_F(SaveFileTest, AFileSystemMayKnowNoOwnersOrNoNamelessFiles) {
+  const ino_t node = Node();
+  EXPECT_EQ(SaveElsewhere("new", Forget<SYS_fchown, 0>), 0);
   EXPECT_EQ(Content(path), "new");
+  EXPECT_EQ(Node(), node);
+  EXPECT_EQ(SaveElsewhere("newer", Forget<SYS_openat, O_TMPFILE & ~O_DIRECTORY>), 0);
+  EXPECT_EQ(Content(path), "newer");
+  EXPECT_NE(Node(), node);
   EXPECT_EQ(CountFiles(), 1);
 }
 

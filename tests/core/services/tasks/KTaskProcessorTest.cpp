@@ -55,6 +55,9 @@ static void RunTasksToTheEnd() {
 TEST(KTaskProcessorTest, EndsWithTheCore) { K_AT_TERMINAL(shown, RunTasksToTheEnd); }
 
 TEST(KTaskProcessorTest, WorksInAForkedProcess) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer bears no threads after a fork";
+#endif
   KRef<KTaskProcessor> processor;
   K_OK(KTaskProcessorGetDefault(processor.Out()));
   const auto work = [] {
