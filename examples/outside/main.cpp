@@ -215,15 +215,16 @@ KResult WritePoliceFile(const fs::path& person, const std::string& fileName) {
 int main(int argc, char** argv) {
   const std::vector<std::string> words(argv + 1, argv + argc);
   const std::string verb = words.size() > 1 ? words[0] : "";
+  const fs::path person = people / fs::path(words.size() > 1 ? words[1] : "").filename();
   int status = 0;
   if (verb == "enrol" && words.size() > 2) {
     for (KSizeType i = 2; i < words.size(); i++)
-      if (Enrol(people / words[1], words[i]) < 0) status = Fail(words[i]);
+      if (Enrol(person, words[i]) < 0) status = Fail(words[i]);
   } else if (verb == "who") {
     for (KSizeType i = 1; i < words.size(); i++)
       if (Identify(words[i]) < 0) status = Fail(words[i]);
   } else if (verb == "police" && words.size() == 3) {
-    if (WritePoliceFile(people / words[1], words[2]) < 0) status = Fail(words[1]);
+    if (WritePoliceFile(person, words[2]) < 0) status = Fail(words[1]);
   } else {
     std::fprintf(stderr, "Usage: door enrol NAME FILE... | who FILE... | police NAME TO.an2\n");
     status = 2;
