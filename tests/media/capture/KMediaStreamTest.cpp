@@ -106,6 +106,7 @@ TEST(KMediaStreamTest, HearsAllFromTheFirstSampleAfterASeek) {
                               KMediaType::Audio, &stream));
     std::vector<KInt16> whole;
     for (const KMediaSample& sample : ReadAll(*stream)) {
+      EXPECT_GE(sample.timeStamp.ticks, 0) << name;
       const auto* pSamples = static_cast<const KInt16*>(sample.data->ptr);
       whole.insert(whole.end(), pSamples, pSamples + sample.data->size / sizeof(KInt16));
     }
