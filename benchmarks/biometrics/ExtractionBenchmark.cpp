@@ -3,13 +3,13 @@
 
 #include <benchmark/benchmark.h>
 
-#include "biometrics/fingers/pixels/KFBinarization.h"
-#include "biometrics/fingers/pixels/KFContrast.h"
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/extraction/KFForeground.h"
 #include "biometrics/fingers/extraction/KFMinutiaDetection.h"
 #include "biometrics/fingers/extraction/KFOrientation.h"
 #include "biometrics/fingers/extraction/KFRidgeSmoothing.h"
+#include "biometrics/fingers/pixels/KFBinarization.h"
+#include "biometrics/fingers/pixels/KFContrast.h"
 #include "examples/verify/KPrintImage.h"
 
 namespace {

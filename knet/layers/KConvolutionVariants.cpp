@@ -7,6 +7,7 @@ namespace {
 
 // ---- Tiles ----
 
+// Only unrolled loops leave the sums in the processor's registers.
 template <int width, int rows, int vectors>
 [[gnu::always_inline]] inline void ComputeTile(const KConvolutionTile& tile, KSingle* pOutputs,
                                                KSSizeType rowDistance) {

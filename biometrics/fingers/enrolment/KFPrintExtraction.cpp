@@ -51,11 +51,11 @@ KResult KFPrintExtraction::TakeImage() {
   return KFCheckPrintImage(image);
 }
 
-KResult KFPrintExtraction::FindPrint(HKImage hImage, HKFSegment* phSegment) {
+KResult KFPrintExtraction::FindPrint(HKFSegment* phSegment) {
   const KFSegmentationParams params;
   HKFSegment* arhSegments;
   KInt32 count;
-  K_TRY(KFSegmentDetect(hImage, KFPosition::Unknown, nullptr, 0, &params, &arhSegments, &count, nullptr));
+  K_TRY(KFSegmentDetect(image, KFPosition::Unknown, nullptr, 0, &params, &arhSegments, &count, nullptr));
   KRef<KFSegment> segment(arhSegments[0]);
   K_TRY(KObjectFreeArray(reinterpret_cast<HKObject*>(arhSegments), count));
   if (segment->status == KBiometricStatus::Ok) corner = segment->corners[0];

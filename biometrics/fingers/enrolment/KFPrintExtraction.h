@@ -16,7 +16,7 @@ struct KFPrintExtraction : KObject {
 
   KResult TakeSample(HKFrictionRidge hSample, KResult (*checkPlace)(const KFAttributes&));
   KResult TakeImage();
-  KResult FindPrint(HKImage hImage, HKFSegment* phSegment);  // which gets no image when there is none
+  KResult FindPrint(HKFSegment* phSegment);  // which gets no image when there is none
 
   // What was made of the part, as the whole image has it.
   KResult PlaceRecord(HKFRecord hRecord) const;

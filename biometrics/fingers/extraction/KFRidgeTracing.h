@@ -4,8 +4,7 @@
 
 #include "biometrics/fingers/extraction/KFSkeleton.h"
 
-class KFTrail {  // pixels that are erased for a while: they come back at the end of the block, unless they
-                 // are kept
+class KFTrail {  // pixels that are erased until the end of the block
  public:
   explicit KFTrail(KFSkeleton& image) : skeleton(image) {}
   ~KFTrail() {

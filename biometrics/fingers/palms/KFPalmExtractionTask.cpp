@@ -19,7 +19,7 @@ KResult FindPalm(KFPalmExtraction& x) {
   x.palmImage = x.image;
   if (!x.params.crop && !x.isWritersPalm) return 0;
   KRef<KFSegment> segment;
-  K_TRY(x.FindPrint(x.image, segment.Out()));
+  K_TRY(x.FindPrint(segment.Out()));
   if (segment->image) x.palmImage = segment->image;
   return 0;
 }
