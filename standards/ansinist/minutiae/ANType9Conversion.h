@@ -1,5 +1,8 @@
 // Minutiae of transactions to and from the records that this system extracts and matches. There, places count
 // from the upper left corner in 1/500 inch.
+//
+// What only this system knows has a place in the traditional encoding alone: for XML, leave it out with
+// AN_TYPE_9_RECORD_M1_SKIP_DROVANE_FIELDS.
 
 #pragma once
 
