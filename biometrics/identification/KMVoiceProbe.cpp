@@ -20,9 +20,10 @@ bool TellsTheSpeaker(const KSRecord& record) {
 }
 
 // One phrase can't be held against another one, but who speaks can be heard from any.
-bool AreCompatible(const KSRecord& a, const KSRecord& b) {
-  return a.phraseId == b.phraseId || a.phraseId == 0 || b.phraseId == 0 ||
-         (TellsTheSpeaker(a) && TellsTheSpeaker(b));
+KInt32 CommonPart(const KSRecord& probe, const KSRecord& gallery) {
+  const KInt32 phrase = KMCommonPart(probe.phraseId, gallery.phraseId);
+  return phrase == kmNoCommonPart && TellsTheSpeaker(probe) && TellsTheSpeaker(gallery) ? kmUnknownPart
+                                                                                        : phrase;
 }
 
 struct VoiceProbe final : KMProbe {
@@ -48,8 +49,8 @@ KResult VoiceProbe::Match(const KMatchingParams&, Stored storedTemplate, HKMatch
   Records gallery;
   K_TRY(LoadRecords(storedTemplate, &gallery));
   KListOf<KInt32> scratch;
-  const auto areCompatible = [&](KInt32 p, KInt32 g) {
-    return AreCompatible(*records[KSizeType(p)], *gallery[KSizeType(g)]);
+  const auto findCommonPart = [&](KInt32 p, KInt32 g) {
+    return CommonPart(*records[KSizeType(p)], *gallery[KSizeType(g)]);
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKSMatchingDetails hRecordDetails,
                            KInt32* pRecordScore) -> KResult {
@@ -58,7 +59,7 @@ KResult VoiceProbe::Match(const KMatchingParams&, Stored storedTemplate, HKMatch
     return 0;
   };
   KListOf<KMBestMatch> matches;
-  K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), areCompatible, compare,
+  K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), findCommonPart, compare,
                        hDetails ? &hDetails->voiceDetails : nullptr, &matches));
   *pScore = KMFuseMatches(matches, true);
   return 0;

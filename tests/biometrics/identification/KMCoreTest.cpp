@@ -115,6 +115,37 @@ TEST(KMCoreTest, ComparesEachFingerWithThoseThatItMayBe) {
   K_OK(KMCoreIdentifyEnd(&core));
 }
 
+TEST(KMCoreTest, EachPartCountsOnce) {
+  const auto fuse = [](std::initializer_list<KMBestMatch> matches, bool normalizesScore = true) {
+    KListOf<KMBestMatch> list;
+    for (const KMBestMatch& match : matches) EXPECT_EQ(list.Add(match), 0);
+    return KMFuseMatches(list, normalizesScore);
+  };
+  const KMBestMatch thumb{.score = 60, .part = 1, .comparedCount = 1}, index{60, 1, 2, 1}, worse{20, 0, 1, 1},
+      none{0, 0, 1, 1}, alone{};
+  EXPECT_EQ(fuse({alone}), 0);
+  EXPECT_EQ(fuse({thumb, alone}), 60);
+  EXPECT_EQ(fuse({thumb, index}), KMNormalizeCountScore(2, 120));
+  for (const KMBestMatch& other : {thumb, worse, none}) {
+    EXPECT_EQ(fuse({thumb, other}), 57);  // the better one of two
+    EXPECT_EQ(fuse({other, thumb}, false), 60);
+  }
+}
+
+TEST(KMCoreTest, ImpressionsOfOneFingerAreNoSeveralFingers) {
+  for (const KFPosition position : {KFPosition::RightThumb, KFPosition::Unknown}) {
+    const KRef<KFRecord> first = Finger(1, position), second = Finger(2, position);
+    const auto score = [](const Bytes& probe, const Bytes& gallery) {
+      KMCore core;
+      EXPECT_EQ(KMCoreIdentifyStart(&core, params, probe.data(), probe.size(), nullptr, nullptr), 0);
+      return Next(core, gallery);
+    };
+    const KInt32 one = score(Store({first}), Store({first}));
+    EXPECT_LT(score(Store({first, first, second}), Store({first})), one);
+    EXPECT_EQ(score(Store({first, second}), Store({first, second})) > one, position == KFPosition::Unknown);
+  }
+}
+
 TEST(KMCoreTest, ScoresAPairAsAStoreDoes) {
   std::vector<KFMatchingParams> settings{{},
                                          {.matchingSpeed = KMatchingSpeed::Low},

@@ -44,6 +44,8 @@ TEST(KMIrisProbeTest, ComparesEachEyeWithThoseOfItsSide) {
     EXPECT_EQ(eye->galleryIndex, 1 - i);
     EXPECT_GT(eye->score, threshold);
   }
+  const Bytes again = Join("KET", {right, Eye(1, 2, Right)});
+  EXPECT_LT(Identify(again, again), Identify(right, right));  // two pictures of one eye are no two eyes
   EXPECT_EQ(Identify(Eye(1, 2, Left), right), 0);
   EXPECT_GT(Identify(Eye(1, 2, Unknown), right), threshold);
   EXPECT_LT(Identify(Join("KET", {Eye(3, 2, Right), Eye(4, 2, Left)}), Join("KET", {left, right})),

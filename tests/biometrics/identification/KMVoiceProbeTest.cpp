@@ -32,6 +32,8 @@ TEST(KMVoiceProbeTest, ComparesEachPhraseWithItsLike) {
     EXPECT_GT(phrase->score, 48);
   }
   EXPECT_LT(Identify(first, Phrase(1, 3)), 48);
+  const Bytes again = Phrase(1, 4), recordings = Join("KST", {first, again});  // of one phrase
+  EXPECT_LT(Identify(recordings, recordings), std::max(one, Identify(again, again)));
   EXPECT_EQ(Identify(first, Phrase(2, 1)), 0);    // another phrase
   EXPECT_EQ(Identify(first, Phrase(0, 1)), one);  // any phrase
 }

@@ -1,5 +1,6 @@
 #include "biometrics/fingers/identification/KfmCandidates.h"
 
+#include "biometrics/fingers/identification/KfmCouples.h"
 #include "biometrics/model/KFVector.h"
 #include "tests/biometrics/fingers/identification/KfmTestRecords.h"
 
@@ -70,4 +71,17 @@ TEST(KfmCandidatesTest, AWindowOfAnglesWrapsAround) {
         EXPECT_EQ(isInside[KSizeType(i)],
                   KFCircularDistance(sub.points[i].angle, KUInt8(angle + rotation)) <= 36);
     }
+}
+
+// Two pairs may share a minutia when records have little else. The other side is then looked at from the pair
+// that comes later.
+TEST(KfmCouplesTest, MinutiaeInOnePlaceHaveADirectionToo) {
+  const KfmPoint probe[] = {{50, 50, 0, 0}}, gallery[] = {{10, 15, 0, 0}, {10, 10, 0, 0}};
+  const KfmMatchedPair pairs[] = {{0, 0}, {0, 1}};
+  constexpr KfmGeometryRules rules{16, 16};
+  KfmCouples couples;
+  K_OK(couples.Load(pairs, probe, gallery));
+  EXPECT_TRUE(couples.Find(pairs[0], 1, rules).empty());
+  const auto found = couples.Find(pairs[1], 0, rules);
+  EXPECT_TRUE(std::ranges::any_of(found, [](const KfmCouple& couple) { return couple.other == 0; }));
 }
