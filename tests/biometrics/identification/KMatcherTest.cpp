@@ -12,8 +12,8 @@ KInt32 Verify(HKMatcher hMatcher, const KBuffer& a, const KBuffer& b) {
 }
 
 KRef<KBuffer> Pack(const std::vector<KRef<KBuffer>>& records) {
-  const void* pointers[10];
-  KSizeType sizes[10], size;
+  const void* pointers[100];
+  KSizeType sizes[100], size;
   KInt32 count = 0;
   for (const KRef<KBuffer>& record : records) {
     pointers[count] = record->ptr;
@@ -85,6 +85,23 @@ TEST(KMatcherTest, StrangersDoNotMatchByManyFingers) {
   K_OK(KMCreate(matcher.Out()));
   EXPECT_EQ(Verify(matcher, *Pack(person), *Pack(stranger)), 0);
   EXPECT_GT(Verify(matcher, *Pack(person), *Pack(again)), 1000);
+}
+
+TEST(KMatcherTest, OneOfManyRecordsIsLikeAnybodys) {
+  KRef<KMatcher> matcher;
+  K_OK(KMCreate(matcher.Out()));
+  matcher->matchingThreshold = 0;
+  const KDrawnFinger finger = KDrawFinger(1);
+  const KRef<KBuffer> person = KFTestExtract(finger, 1), again = KFTestExtract(finger, 2);
+  KRef<KBuffer> stranger;
+  KInt32 score = 0;
+  for (KUInt64 i = 2; score <= 10; i++) {
+    stranger = KFTestExtract(KDrawFinger(i), 1);
+    score = Verify(matcher, *person, *stranger);
+  }
+  EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(10, stranger))), score);
+  EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(100, stranger))), score - 10);
+  EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(100, again))), Verify(matcher, *person, *again));
 }
 
 TEST(KMatcherTest, AChangedFactorCountsInTheNextVerification) {

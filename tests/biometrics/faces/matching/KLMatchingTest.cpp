@@ -75,6 +75,7 @@ TEST(KLMatchingTest, ComparesTheLargestThatBothHave) {
       {Record({}), -1},
       {Record({{2, 6, {NAN, 0}}}), -1},
       {Record({{2, 6, {1e30f, 0}}}), -1},
+      {Record({{2, 6, {1.1f, 0}}}), -1},  // no network gives more than 1
   };
   for (const auto& [gallery, expected] : cases) {
     KLScore score;

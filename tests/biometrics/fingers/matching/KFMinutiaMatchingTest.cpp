@@ -38,12 +38,13 @@ Minutiae Moved(const Minutiae& minutiae, KInt32 turn, KInt32 dx, KInt32 dy) {
   return moved;
 }
 
-std::unique_ptr<KFMatchingSet> SetOf(const Minutiae& minutiae) {
+std::unique_ptr<KFMatchingSet> SetOf(const Minutiae& minutiae, KUInt8 quality = 255) {
   KRef<KFRecord> record;
   EXPECT_EQ(KFRecordCreateEx(false, 500, 500, 500, 500, KFR_PACKED_NEIGHBORS, record.Out()), 0);
   EXPECT_EQ(KFRecordSetRidgeCountsType(record, KFRidgeCountsType::EightNeighborsWithIndexes), 0);
   for (const KFMinutia& m : minutiae) EXPECT_EQ(record->subRecords[0]->Add(m), 0);
   EXPECT_EQ(KFSubRecordResetMinutiaNeighbors(record->subRecords[0], true), 0);
+  record->subRecords[0]->quality = quality;
   auto set = std::make_unique<KFMatchingSet>();
   set->Load(*record->subRecords[0], true);
   return set;
@@ -77,6 +78,16 @@ TEST(KFMinutiaMatchingTest, TellsFingersApart) {
     part.erase(part.begin(), part.begin() + 13);
     EXPECT_GT(Match(part, minutiae).score, 48) << seed;
     EXPECT_LT(Match(RandomMinutiae(seed + 100, 40), minutiae).score, 24) << seed;
+  }
+}
+
+TEST(KFMinutiaMatchingTest, MadeUpQualitiesDoNotHelp) {
+  const auto matching = std::make_unique<KFMinutiaMatching>();
+  const auto madeUp = SetOf(RandomMinutiae(1, 150), 1);
+  for (KUInt32 seed = 2; seed <= 50; seed++) {
+    KfmPartDetails details;
+    matching->Match(*madeUp, *SetOf(RandomMinutiae(seed, 40), 200), {}, &details);
+    EXPECT_LT(details.score, 24) << seed;
   }
 }
 
