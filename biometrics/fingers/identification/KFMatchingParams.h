@@ -64,5 +64,5 @@ struct KFPalmMatchingParams {  // "Palms."
 
 // Sets what the speed stands for, and takes back what standard records don't have. Searches
 // (KfmGallerySearch, KMCore) do so by themselves; whoever calls KfmMatchTurboRecord gives it parameters to
-// which that was done.
+// which that was done. For the low speed, records go expanded into a store (KfmConversion).
 void KFMatchingParamsApplySpeed(KFMatchingParams* pParams, bool isHighForced = false);

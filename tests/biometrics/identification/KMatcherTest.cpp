@@ -108,7 +108,9 @@ TEST(KMatcherTest, AChangedFactorCountsInTheNextVerification) {
   const KRef<KBuffer> record = KFTestExtract(KDrawFinger(1), 1);
   KRef<KMatcher> matcher;
   K_OK(KMCreate(matcher.Out()));
-  const KInt32 score = Verify(matcher, *record, *record);
+  const KInt32 score = Verify(matcher, *record, *record), anyRotation = 200;
+  K_OK(KMSetParameter(matcher, kmFingerPart + 1, kfmMaximalRotation, &anyRotation));
+  EXPECT_EQ(Verify(matcher, *record, *record), score);
   for (const KInt32 factor : {2000, -1000}) {
     K_OK(KMSetParameter(matcher, kmFingerPart + 1, kfmLowSpeedK, &factor));
     EXPECT_NEAR(Verify(matcher, *record, *record), std::max(0, score * factor / 1000), 4);
