@@ -5,7 +5,6 @@
 // all.
 
 #include "biometrics/fingers/identification/KfmGallerySearch.h"
-#include "biometrics/identification/KMCore.h"
 #include "tests/recognition/Ways.h"
 
 namespace {
@@ -14,12 +13,6 @@ KResult Verify(const Template& known, const Template& shown, KInt32* pScore) {
   KRef<KMatcher> matcher;
   K_TRY(KMCreate(matcher.Out()));
   return KMVerify(matcher, shown.data(), shown.size(), known.data(), known.size(), nullptr, pScore);
-}
-
-KResult Identify(const Template& known, const Template& shown, KInt32* pScore) {
-  KMCore core;
-  K_TRY(KMCoreIdentifyStart(&core, {}, shown.data(), shown.size(), nullptr, nullptr));
-  return KMCoreIdentifyNext(&core, {}, 0, known.data(), known.size(), nullptr, pScore);
 }
 
 KResult SearchGallery(const Template& known, const Template& shown, KInt32* pScore) {  // for any finger
@@ -52,6 +45,7 @@ KResult MergeBoth(const Template& known, const Template& shown, KInt32* pScore) 
   K_TRY(Unpack(known, &prints));
   K_TRY(Unpack(shown, &others));
   *pScore = 0;
+  prints.resize(std::min(prints.size(), others.size()));
   for (KSizeType i = 0; i < prints.size(); i++) {
     Print merged;
     K_TRY(Merge({prints[i], others[i]}, 0, merged.Out()));
@@ -92,11 +86,14 @@ void Meet(const std::string& road, const Template& known, const Template& shown,
 }  // namespace
 
 TEST(KRecognitionTest, WhoeverIsEnrolledIsKnownAgainAndNobodyElse) {
+  std::vector<Template> others;  // the stranger, by all makers so far
   for (const auto& [name, enrol] : makers) {
     const Template known = enrol({somebody, 0}), again = enrol({somebody, 1}), other = enrol({stranger, 0});
     std::string road = std::string(name) + " > ";
     Meet(road, known, again, true);
-    Meet(road, known, other, false);
+    others.push_back(other);
+    for (const Template& shown : others)
+      if (ContentOf(shown) == ContentOf(known)) Meet(road, known, shown, false);
     for (const Way& way : ways) {
       road = std::string(name) + " > " + way.name + " > ";
       Template sent, sentAgain, sentOther;
