@@ -28,7 +28,8 @@
 
 #include "biometrics/model/KSRecord.h"
 
-enum : KUInt32 {                           // for saving and for loading
+// For saving and for loading.
+enum : KUInt32 {
   KSR_SKIP_TEXT_DEPENDENT = 0x00010000,    // the phrase's sound and the embeddings of 16 kHz
   KSR_SKIP_TEXT_INDEPENDENT = 0x00020000,  // the embeddings of 8 kHz
   KSR_SAVE_ALIGNED = 0x10000000,           // numbers as they stand in memory, where the buffer has them

@@ -5,7 +5,8 @@
 #include "biometrics/fingers/matching/KFMinutiaMatching.h"
 #include "biometrics/model/KFSubRecord.h"
 
-struct KFGeneralizationLink {      // what a comparison of two sub-records found
+// What a comparison of two sub-records found.
+struct KFGeneralizationLink {
   std::span<const KfmPair> pairs;  // of the first one as the probe; none: it doesn't count
   KUInt8 rotation = 0;             // of the second one onto the first one
 };

@@ -7,7 +7,8 @@
 #include "biometrics/fingers/pixels/KRowImageArea.h"
 #include "biometrics/model/KFSubRecord.h"
 
-struct KFScaleImages {             // what describes the minutiae of a scale
+// What describes the minutiae of a scale.
+struct KFScaleImages {
   const KFWorkImage& orientation;  // background has none
   const KFWorkImage* coherence;    // or NULL: qualities tell only how long the ridges are
   const KFWorkImage* g = nullptr;  // or NULL: unknown

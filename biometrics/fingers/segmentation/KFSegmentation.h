@@ -14,7 +14,8 @@
 
 #include "biometrics/fingers/segmentation/KFSegmentChecks.h"
 
-struct KFSegmentationParams {                        // the fields have the names of the engine's settings
+// The fields have the names of the engine's settings.
+struct KFSegmentationParams {
   bool removeBackground = false;                     // without effect
   bool setUnknownPositionsForTooManyFingers = true;  // without effect
   bool detectSlapPosition = true;                    // tells the hands, and thumbs
