@@ -39,8 +39,15 @@ HKLRecord FirstRecord(const KRef<KLTemplate>& faceTemplate) {
   return static_cast<HKLRecord>(HKObject(faceTemplate->records[0]));
 }
 
-KRef<KLTemplate> Enrol(HKImage hPhoto, Status* pStatus) {
-  const KLParams params;
+KInt32 Compare(const KRef<KLTemplate>& a, const KRef<KLTemplate>& b) {
+  KLProbe probe;
+  KLScore score;
+  EXPECT_EQ(KleMatchContextSetProbe(&probe, FirstRecord(a)), 0);
+  EXPECT_EQ(KleMatchRecords(probe, FirstRecord(b), {}, &score), 0);
+  return score.rounded;
+}
+
+KRef<KLTemplate> Enrol(HKImage hPhoto, Status* pStatus, const KLParams& params = {}) {
   KRef<KFace> photo;
   EXPECT_EQ(KFaceCreate(photo.Out()), 0);
   EXPECT_EQ(KFaceSetImage(photo, hPhoto), 0);
@@ -59,6 +66,27 @@ TEST_F(FaceModelsTest, TheFirstFileIsEnoughForPhotos) {
   EXPECT_FALSE(
       Enrol(Draw({.width = 640, .height = 480, .eyesX = 200, .eyesY = 200, .eyeDistance = 20}), &status));
   EXPECT_EQ(status, Status::TooFar);
+}
+
+TEST_F(FaceModelsTest, KnowWhoLeansOrFillsThePicture) {
+  Install({"faces.kdf", "films.kdf"});
+  KLParams params;
+  Status status;
+  const KRef<KLTemplate> portrait = Enrol(Draw({}), &status);
+  ASSERT_TRUE(portrait);
+  const KHeadPicture pictures[] = {
+      {.roll = 40}, {.roll = -40}, {.roll = 60}, {.width = 192, .height = 208, .eyesX = 96, .eyesY = 88}};
+  for (const KHeadPicture& picture : pictures) {
+    SCOPED_TRACE(testing::Message() << picture.roll << " degrees, " << picture.width << " pixels");
+    const KRef<KLTemplate> other = Enrol(Draw(picture), &status);
+    ASSERT_EQ(status, Status::Ok);
+    EXPECT_GE(Compare(portrait, other), 80);
+  }
+  EXPECT_FALSE(Enrol(Draw({.roll = 90}), &status));
+  EXPECT_EQ(status, Status::BadPose);
+  params.detection.maximalInterOcularDistance = 80;
+  EXPECT_FALSE(Enrol(Draw({}), &status, params));
+  EXPECT_EQ(status, Status::TooClose);
 }
 
 TEST_F(FaceModelsTest, BothFollowAHeadThatMoves) {
@@ -83,13 +111,9 @@ TEST_F(FaceModelsTest, BothFollowAHeadThatMoves) {
   K_OK(KLStreamFinish(&stream, face, nullptr, &status));
   ASSERT_EQ(status, Status::Ok);
 
-  KLProbe probe;
-  KLScore score;
   const KRef<KLTemplate> photo = Enrol(Draw({}), &status);
   ASSERT_TRUE(photo);
-  K_OK(KleMatchContextSetProbe(&probe, FirstRecord(photo)));
-  K_OK(KleMatchRecords(probe, FirstRecord(face->faceTemplate), {}, &score));
-  EXPECT_GE(score.rounded, 48);
+  EXPECT_GE(Compare(photo, face->faceTemplate), 48);
 }
 
 TEST_F(FaceModelsTest, HaveTheHeadThatTheEngineHas) {

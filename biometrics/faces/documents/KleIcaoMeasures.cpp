@@ -64,7 +64,8 @@ KRect KleFeaturePointsBox(Points points) {
 // Cheeks, chin, brows and forehead, without eyes, nose and mouth.
 KResult KleBuildFaceSkinMask(const KLAttributes& token, HKImage* phMask, KRect* pRect) {
   const Points points = token.featurePoints.Span();
-  if (points.size() != FpHead::pointCount) return KErrorReportW(keArgument);
+  if (points.size() != FpHead::pointCount)
+    return KErrorReportW(keArgument, u"ICAO checks need the feature points of the face");
   KRef<KImage> mask;
   K_TRY(KImageCreate(kpfGrayscale8U, token.grayImage->width, token.grayImage->height, 0, 0, mask.Out()));
   const auto fillFour = [&](const KInt32(&indexes)[4], KUInt8 value) {

@@ -100,9 +100,7 @@ KResult AddFeatures(const KLFeatures& features, KUInt16 formatVersion, HKLRecord
 KResult AddWantedFeatures(const Params& params, HKLAttributes hAttributes, HKLRecord hRecord) {
   constexpr KUInt16 version2 = 0x200;  // of vectors, whichever version the network has
   KLWorkingData& data = hAttributes->workingData;
-  if (!params.useSmallModel && !params.useMediumModel && !params.useLargeModel)
-    return KErrorReportW(keNotImplemented,
-                         u"Compact size face template (OCC) format extraction is not implemented.");
+  K_TRY(KLCheckTemplateSize(&params));
   if (params.useSmallModel) {
     K_TRY(MakeSmallFeatures(params, hAttributes));
     K_TRY(AddFeatures(data.smallFeatures, data.smallFeatures.formatVersion, hRecord));
@@ -233,6 +231,19 @@ KResult KLDetectQuality(const KLExtractionParams* pParamsExtract, HKLAttributes 
   data.isQualityFailed =
       !(params.useSeparateQualityChecks ? found.isPassed : found.quality >= params.qualityThreshold);
   return data.isQualityFailed ? KResult(0) : KBiometricAttributesSetQuality(hAttributes, found.quality);
+}
+
+KResult KLCheckTemplateSize(const KLExtractionParams* pParamsExtract) {
+  K_NOT_NULL(pParamsExtract);
+  const Params& p = *pParamsExtract;
+  if (!p.useSmallModel && !p.useMediumModel && !p.useLargeModel)
+    return KErrorReportW(keNotImplemented,
+                         u"Compact size face template (OCC) format extraction is not implemented.");
+  const auto [id, version] = p.useSmallModel    ? std::pair(p.smallModelId, p.smallModelVersion)
+                             : p.useMediumModel ? std::pair(p.mediumModelId, p.mediumModelVersion)
+                                                : std::pair(p.largeModelId, p.largeModelVersion);
+  KRef<KNet> net;
+  return KLLoadFaceModel(id, version, KNetCreateFromReader, missingModel, net.Out());
 }
 
 KResult KLExtractRecord(const KLExtractionParams* pParamsExtract, HKLAttributes hAttributes,

@@ -20,3 +20,6 @@ KResult KLExtractRecord(const KLExtractionParams* pParamsExtract, HKLAttributes 
 // the attributes' working data tell.
 KResult KLDetectAttributes(const KLExtractionParams* pParamsExtract, HKLAttributes hAttributes);
 KResult KLDetectQuality(const KLExtractionParams* pParamsExtract, HKLAttributes hAttributes);
+
+// Fails when nothing makes templates of the size: for who wants to know before there is a face.
+KResult KLCheckTemplateSize(const KLExtractionParams* pParamsExtract);

@@ -177,6 +177,8 @@ KResult KLIcaoStreamParamsInit(const KLParams* pSrcParams, KLIcaoStream* pStream
 KResult KLIcaoStreamStart(KLIcaoStream* pStream) {
   K_NOT_NULL(pStream);
   if (pStream->isStarted) return KErrorReportW(keInvalidOperation, u"Icao check is already started.");
+  if (!pStream->params.featurePoints.useFacialFeaturePoints)
+    return KErrorReportW(keArgument, u"ICAO checks need the feature points: useFacialFeaturePoints is off");
   End(*pStream);
   pStream->tracking = KLTrackingParams();
   pStream->isStarted = true;

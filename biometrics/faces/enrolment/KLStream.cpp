@@ -260,6 +260,18 @@ KResult AddFrame(KLStream& s, HKLAttributes hAttributes, Status* pStatus) {
   return 0;
 }
 
+// What else would fail when the person has done everything.
+KResult CheckSettings(const KLParams& params) {
+  const KLStreamParams& stream = params.stream;
+  K_VALID_ENUM(stream.livenessMode);
+  K_IN_RANGE(stream.maximalRecordsPerTemplate, 1, K_INT_MAX);
+  K_IN_RANGE(stream.generalizationMethod, 0, 1);
+  K_IN_RANGE(stream.linkageMethod, 0, 6);
+  if (stream.livenessMode != KLivenessMode::None && !params.featurePoints.useFacialFeaturePoints)
+    return KErrorReportW(keArgument, u"Liveness needs the feature points: useFacialFeaturePoints is off");
+  return KLCheckTemplateSize(&params.extraction);
+}
+
 void End(KLStream& s) {
   Forget(s);
   s.isStarted = false;
@@ -307,6 +319,7 @@ KResult KLStreamStart(KLStream* pStream) {
   K_NOT_NULL(pStream);
   KLStream& s = *pStream;
   if (s.isStarted) return KErrorReportW(keInvalidOperation, u"Extraction from stream is already started");
+  K_TRY(CheckSettings(s.params));
   End(s);
   s.tracking = KLTrackingParams();
   s.liveness.reset();

@@ -28,8 +28,8 @@ struct KLDetectionParams {
 struct KLFeaturePointParams {
   bool detectAllFeaturePoints = false, detectBaseFeaturePoints = false;
   bool updateRect = true;
-  bool useFacialFeaturePoints = true;
-  KInt32 ffpModelMarkup = 0;  // without effect
+  bool useFacialFeaturePoints = true;  // liveness and ICAO checks need them
+  KInt32 ffpModelMarkup = 0;           // without effect
   KRef<KString> ffpModelTrack = KLDefaultText(u"faces/detect-segments/feature-points/ibug-track");
   KRef<KString> ffpModelDetect = KLDefaultText(u"faces/detect-segments/feature-points/ibug-detect");
   // Without effect.

@@ -84,6 +84,8 @@ TEST(KLIcaoCheckTest, CallsUnfitWhatItCannotMeasure) {
   const KRef<KLAttributes> face = KLTestPortraitOf(Portrait());
   for (const KInt32 eye : {36, 42}) std::fill_n(&face->featurePoints[eye], 6, face->featurePoints[eye]);
   EXPECT_EQ(Check(face), "LookingAway, RedEye, GlassesReflection");
+  K_OK(face->featurePoints.Clear());
+  EXPECT_EQ(Check(face), "-10 ICAO checks need the feature points of the face");
 }
 
 TEST(KLIcaoCheckTest, FindsWhatThePersonDoes) {

@@ -122,6 +122,14 @@ TEST(KLIcaoStreamTest, EndsAtAnyTime) {
   EXPECT_EQ(empty.status, Status::ObjectMissing);
 }
 
+TEST(KLIcaoStreamTest, RefusesToCheckWithoutFeaturePoints) {
+  const KLParams params{.featurePoints = {.useFacialFeaturePoints = false}};
+  KLIcaoStream stream;
+  K_OK(KLIcaoStreamParamsInit(&params, &stream));
+  K_FAILS("-10 ICAO checks need the feature points: useFacialFeaturePoints is off",
+          KLIcaoStreamStart(&stream));
+}
+
 TEST(KLIcaoStreamTest, TellsWhatFailedBesideIt) {
   const StreamModels models(false);
   Camera camera;

@@ -309,6 +309,40 @@ TEST(KLStreamTest, RunsOneAfterTheOther) {
   EXPECT_EQ(status, Status::TooFewSamples);
 }
 
+TEST(KLStreamTest, RefusesAtTheStartWhatWouldFailInTheEnd) {
+  const KLTestPhotoModels models;
+  const auto start = [](auto change) {
+    KLParams params;
+    KLStream stream;
+    change(params);
+    EXPECT_GE(KLStreamParamsInit(&params, &stream), 0);
+    return KLStreamStart(&stream) < 0 ? KTestLastError() : "started";
+  };
+  using P = KLParams;
+  EXPECT_EQ(start([](P&) {}), "started");
+  EXPECT_EQ(start([](P& p) { p.stream.livenessMode = KLivenessMode(6); }),
+            "-16 stream.livenessMode is an invalid enum value (stream.livenessMode)");
+  EXPECT_EQ(start([](P& p) { p.stream.maximalRecordsPerTemplate = 0; }),
+            "-12 stream.maximalRecordsPerTemplate is out of range (stream.maximalRecordsPerTemplate)");
+  EXPECT_EQ(start([](P& p) { p.stream.generalizationMethod = 2; }),
+            "-12 stream.generalizationMethod is out of range (stream.generalizationMethod)");
+  EXPECT_EQ(start([](P& p) { p.stream.linkageMethod = 7; }),
+            "-12 stream.linkageMethod is out of range (stream.linkageMethod)");
+  EXPECT_EQ(start([](P& p) { p.extraction.templateSize = KTemplateSize::Large; }),
+            "-21 Required face model file is missing");
+  EXPECT_EQ(start([](P& p) { p.extraction.templateSize = KTemplateSize::Compact; }),
+            "-5 Compact size face template (OCC) format extraction is not implemented.");
+  const auto withoutPoints = [](KLivenessMode mode) {
+    return [=](P& p) {
+      p.stream.livenessMode = mode;
+      p.featurePoints.useFacialFeaturePoints = false;
+    };
+  };
+  EXPECT_EQ(start(withoutPoints(KLivenessMode::None)), "started");
+  EXPECT_EQ(start(withoutPoints(KLivenessMode::Passive)),
+            "-10 Liveness needs the feature points: useFacialFeaturePoints is off");
+}
+
 TEST(KLFaceTrackingTest, FindsTheBoxThatWasPainted) {
   constexpr KInt32 side = 32, cell = 4;
   const std::array<KSingle, 3> middles = {127.5f, 127.5f, 127.5f};
