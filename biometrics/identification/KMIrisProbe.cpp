@@ -42,8 +42,8 @@ KResult IrisProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
     gallery.emplace_back(hRecord);
     return 0;
   }));
-  const auto findCommonPart = [&](KInt32 p, KInt32 g) {
-    return KMCommonPart(KInt32(records[KSizeType(p)].position), KInt32(gallery[KSizeType(g)]->position));
+  const auto findTrait = [&](KInt32 p, KInt32 g) {
+    return KMCommonTrait(KInt32(records[KSizeType(p)].position), KInt32(gallery[KSizeType(g)]->position));
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKEMatchingDetails hRecordDetails,
                            KInt32* pRecordScore) -> KResult {
@@ -54,7 +54,7 @@ KResult IrisProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
     return 0;
   };
   KListOf<KMBestMatch> matches;
-  K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), findCommonPart, compare,
+  K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), findTrait, compare,
                        hDetails ? &hDetails->irisDetails : nullptr, &matches));
   *pScore = KMFuseMatches(matches, params.irises.normalizeScore);
   return 0;

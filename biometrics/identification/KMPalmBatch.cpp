@@ -5,12 +5,12 @@ KResult KMMatchPalmBatch(const KFPalmMatchingParams& params, const KMPalmBatch& 
   K_NOT_NULL(pMatches);
   const auto data = std::make_unique<KfmMatchingData>();
   const KInt32 probeCount = KInt32(batch.probes.size()), galleryCount = KInt32(batch.gallery.size());
-  const auto findCommonPart = [&](KInt32 p, KInt32 g) -> KInt32 {
+  const auto findTrait = [&](KInt32 p, KInt32 g) -> KInt32 {
     const KFPosition probe = batch.probes[KSizeType(p)].position,
                      gallery = batch.gallery[KSizeType(g)].position;
-    if (!KfmArePalmsCompatible(probe, gallery)) return kmNoCommonPart;
+    if (!KfmArePalmsCompatible(probe, gallery)) return kmNoTrait;
     const KFPosition known = gallery != KFPosition::UnknownPalm ? gallery : probe;
-    return known != KFPosition::UnknownPalm ? KInt32(known) : kmUnknownPart;
+    return known != KFPosition::UnknownPalm ? KInt32(known) : kmUnknownTrait;
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKFMatchingDetails hDetails, KInt32* pScore) -> KResult {
     if (batch.arScores)
@@ -22,5 +22,5 @@ KResult KMMatchPalmBatch(const KFPalmMatchingParams& params, const KMPalmBatch& 
     if (batch.pHistogram) batch.pHistogram->Add(*pScore);
     return 0;
   };
-  return KMMatchRecords(probeCount, galleryCount, findCommonPart, compare, batch.pDetails, pMatches);
+  return KMMatchRecords(probeCount, galleryCount, findTrait, compare, batch.pDetails, pMatches);
 }

@@ -75,10 +75,10 @@ KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate,
   const auto data = std::make_unique<KfmMatchingData>();
   const KInt32 probeCount = KInt32(records.size()), galleryCount = KInt32(gallery.size());
   const KInt32 fingerCount = std::max(1, std::min(probeCount, galleryCount));
-  const auto findCommonPart = [&](KInt32 p, KInt32 g) -> KInt32 {
+  const auto findTrait = [&](KInt32 p, KInt32 g) -> KInt32 {
     const KUInt32 fingers =
         records[KSizeType(p)]->record.positionMask & gallery[KSizeType(g)].turbo.positionMask;
-    return fingers == 0 ? kmNoCommonPart : std::has_single_bit(fingers) ? KInt32(fingers) : kmUnknownPart;
+    return fingers == 0 ? kmNoTrait : std::has_single_bit(fingers) ? KInt32(fingers) : kmUnknownTrait;
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKFMatchingDetails hRecordDetails, KInt32* pRecordScore) {
     const KfmGallerySide stored(gallery[KSizeType(g)]);
@@ -86,7 +86,7 @@ KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate,
                                pRecordScore);
   };
   KListOf<KMBestMatch> matches;
-  K_TRY(KMMatchRecords(probeCount, galleryCount, findCommonPart, compare,
+  K_TRY(KMMatchRecords(probeCount, galleryCount, findTrait, compare,
                        hDetails ? &hDetails->fingerDetails : nullptr, &matches));
   *pScore = KMFuseMatches(matches, fingers.normalizeScore);
   return 0;
@@ -135,27 +135,27 @@ KResult PalmProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
 
 }  // namespace
 
-// Each finger, palm, eye or phrase counts once, with its best match. Other impressions tell little new:
-// whoever repeats a record often enough would be like everybody.
+// Each trait counts once, with its best match. Other impressions tell little new: whoever repeats a record
+// often enough would be like everybody.
 KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore) {
   struct Evidence {
     KMBestMatch best;
     KInt32 recordCount = 0;  // of the probe
   };
-  std::map<KInt32, Evidence> parts;
+  std::map<KInt32, Evidence> traits;
   for (const KMBestMatch& match : matches) {
     if (match.comparedCount == 0) continue;
-    Evidence& evidence = parts[match.part];
+    Evidence& evidence = traits[match.trait];
     if (match.score > evidence.best.score) evidence.best = match;
     evidence.recordCount++;
   }
   KInt64 sum = 0;
-  for (const auto& [part, evidence] : parts) {
+  for (const auto& [trait, evidence] : traits) {
     const auto& [best, recordCount] = evidence;
     sum += normalizesScore ? KMBestOfScore(best.comparedCount * recordCount, best.score) : best.score;
   }
   const KInt32 total = KInt32(std::min<KInt64>(sum, K_INT_MAX));
-  return normalizesScore ? KMNormalizeCountScore(KInt32(parts.size()), total) : total;
+  return normalizesScore ? KMNormalizeCountScore(KInt32(traits.size()), total) : total;
 }
 
 KResult KMCreateFingerProbe(const KMatchingParams& params, Stored storedTemplate, KMProbePtr* pProbe) {

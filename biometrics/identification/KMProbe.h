@@ -59,24 +59,25 @@ KResult KMAddDetails(KSizeType count, KListOf<KRef<Details>>* pList) {
   return 0;
 }
 
-// Which finger, palm, eye or phrase two records show, when it is one: its number, or one of these.
-enum : KInt32 { kmNoCommonPart = 0, kmUnknownPart = -1 };
+// A trait is a finger, a palm, an eye or a phrase: its number, or one of these when two records have none in
+// common or nobody knows which.
+enum : KInt32 { kmNoTrait = 0, kmUnknownTrait = -1 };
 
 // By the positions of both; 0 is an unknown one.
-constexpr KInt32 KMCommonPart(KInt32 probe, KInt32 gallery) {
-  if (probe != 0 && gallery != 0 && probe != gallery) return kmNoCommonPart;
-  return probe != 0 ? probe : gallery != 0 ? gallery : kmUnknownPart;
+constexpr KInt32 KMCommonTrait(KInt32 probe, KInt32 gallery) {
+  if (probe != 0 && gallery != 0 && probe != gallery) return kmNoTrait;
+  return probe != 0 ? probe : gallery != 0 ? gallery : kmUnknownTrait;
 }
 
 struct KMBestMatch {  // of a record of the probe
   KInt32 score = -1, galleryIndex = -1;
-  KInt32 part = 0;  // what it shows; where nobody knows, each record of the gallery has a number below 0
+  KInt32 trait = 0;          // an unknown one has a number below 0, by the record of the gallery
   KInt32 comparedCount = 0;  // records of the gallery that it goes with
 };
 
-// Holds each record of the probe against the gallery's that it has a part in common with, and keeps the best.
-template <class FindCommonPart, class Compare, class Details>
-KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, FindCommonPart findCommonPart, Compare compare,
+// Holds each record of the probe against the gallery's that may show the same trait, and keeps the best.
+template <class FindTrait, class Compare, class Details>
+KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, FindTrait findTrait, Compare compare,
                        const KListOf<KRef<Details>>* pDetails, KListOf<KMBestMatch>* pMatches) {
   KRef<Details> details;
   if (pDetails) K_TRY(KCreate(details.Out()));
@@ -84,15 +85,15 @@ KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, FindCommonPart fi
   for (KInt32 p = 0; p < probeCount; p++) {
     KMBestMatch best;
     for (KInt32 g = 0; g < galleryCount; g++) {
-      const KInt32 part = findCommonPart(p, g);
-      if (part == kmNoCommonPart) continue;
+      const KInt32 trait = findTrait(p, g);
+      if (trait == kmNoTrait) continue;
       KInt32 score;
       K_TRY(compare(p, g, static_cast<Details*>(details), &score));
       best.comparedCount++;
       if (score <= best.score) continue;  // the first of equals stays
       best.score = score;
       best.galleryIndex = g;
-      best.part = part == kmUnknownPart ? -1 - g : part;
+      best.trait = trait == kmUnknownTrait ? -1 - g : trait;
       if (!pDetails) continue;
       details->galleryIndex = g;
       std::swap((*pDetails)[p], details);
@@ -102,5 +103,5 @@ KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, FindCommonPart fi
   return 0;
 }
 
-// The best matches of all parts together are the score.
+// The best matches of all traits together are the score.
 KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore);

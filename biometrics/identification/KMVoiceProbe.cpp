@@ -20,10 +20,9 @@ bool TellsTheSpeaker(const KSRecord& record) {
 }
 
 // One phrase can't be held against another one, but who speaks can be heard from any.
-KInt32 CommonPart(const KSRecord& probe, const KSRecord& gallery) {
-  const KInt32 phrase = KMCommonPart(probe.phraseId, gallery.phraseId);
-  return phrase == kmNoCommonPart && TellsTheSpeaker(probe) && TellsTheSpeaker(gallery) ? kmUnknownPart
-                                                                                        : phrase;
+KInt32 CommonTrait(const KSRecord& probe, const KSRecord& gallery) {
+  const KInt32 phrase = KMCommonTrait(probe.phraseId, gallery.phraseId);
+  return phrase == kmNoTrait && TellsTheSpeaker(probe) && TellsTheSpeaker(gallery) ? kmUnknownTrait : phrase;
 }
 
 struct VoiceProbe final : KMProbe {
@@ -49,8 +48,8 @@ KResult VoiceProbe::Match(const KMatchingParams&, Stored storedTemplate, HKMatch
   Records gallery;
   K_TRY(LoadRecords(storedTemplate, &gallery));
   KListOf<KInt32> scratch;
-  const auto findCommonPart = [&](KInt32 p, KInt32 g) {
-    return CommonPart(*records[KSizeType(p)], *gallery[KSizeType(g)]);
+  const auto findTrait = [&](KInt32 p, KInt32 g) {
+    return CommonTrait(*records[KSizeType(p)], *gallery[KSizeType(g)]);
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKSMatchingDetails hRecordDetails,
                            KInt32* pRecordScore) -> KResult {
@@ -59,7 +58,7 @@ KResult VoiceProbe::Match(const KMatchingParams&, Stored storedTemplate, HKMatch
     return 0;
   };
   KListOf<KMBestMatch> matches;
-  K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), findCommonPart, compare,
+  K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), findTrait, compare,
                        hDetails ? &hDetails->voiceDetails : nullptr, &matches));
   *pScore = KMFuseMatches(matches, true);
   return 0;

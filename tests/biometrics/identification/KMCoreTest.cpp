@@ -115,14 +115,14 @@ TEST(KMCoreTest, ComparesEachFingerWithThoseThatItMayBe) {
   K_OK(KMCoreIdentifyEnd(&core));
 }
 
-TEST(KMCoreTest, EachPartCountsOnce) {
+TEST(KMCoreTest, EachTraitCountsOnce) {
   const auto fuse = [](std::initializer_list<KMBestMatch> matches, bool normalizesScore = true) {
     KListOf<KMBestMatch> list;
     for (const KMBestMatch& match : matches) EXPECT_EQ(list.Add(match), 0);
     return KMFuseMatches(list, normalizesScore);
   };
-  const KMBestMatch thumb{.score = 60, .part = 1, .comparedCount = 1}, index{60, 1, 2, 1}, worse{20, 0, 1, 1},
-      none{0, 0, 1, 1}, alone{};
+  const KMBestMatch thumb{.score = 60, .trait = 1, .comparedCount = 1}, index{60, 1, 2, 1},
+      worse{20, 0, 1, 1}, none{0, 0, 1, 1}, alone{};
   EXPECT_EQ(fuse({alone}), 0);
   EXPECT_EQ(fuse({thumb, alone}), 60);
   EXPECT_EQ(fuse({thumb, index}), KMNormalizeCountScore(2, 120));

@@ -19,7 +19,7 @@ TEST(KMPalmBatchTest, FindsTheBestPalmOfEachProbe) {
   ASSERT_EQ(matches.count, 3);
   EXPECT_EQ(matches[0].galleryIndex, 2);
   EXPECT_GT(matches[0].score, 48);
-  EXPECT_EQ(matches[0].part, KInt32(KFPosition::RightFullPalm));
+  EXPECT_EQ(matches[0].trait, KInt32(KFPosition::RightFullPalm));
   EXPECT_EQ(matches[0].comparedCount, 2);
   EXPECT_EQ(matches[1].galleryIndex, 1);
   EXPECT_EQ(matches[2].comparedCount, 0);
