@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <pugixml.hpp>
-#include <sstream>
 
 #include "core/base/KCharacters.h"
 #include "core/base/KFormat.h"
@@ -107,7 +106,15 @@ KXmlElement KXmlDocument::SetRoot(const char* name) {
 }
 
 std::string KXmlDocument::Save() const {
-  std::ostringstream text;
-  document->save(text, "  ");
-  return text.str();
+  struct Writer final : pugi::xml_writer {
+    std::string text;
+    void write(const void* pData, size_t size) override {
+      std::string_view rest(static_cast<const char*>(pData), size);
+      for (KSizeType end; (end = rest.find('\r')) < rest.npos; rest.remove_prefix(end + 1))
+        text.append(rest, 0, end) += "&#13;";  // a plain one is read as a line feed
+      text += rest;
+    }
+  } writer;
+  document->save(writer, "  ");
+  return std::move(writer.text);
 }

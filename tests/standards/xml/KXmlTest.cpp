@@ -46,12 +46,12 @@ TEST(KXmlTest, WritesWhatItReads) {
   root.SetAttribute("k", "\"1\"");
   root.SetAttribute("k", "<2>");
   KXmlElement child = root.Add("child");
-  K_OK(child.SetText("a < b"));
+  K_OK(child.SetText("a < b\r\nc"));
   for (const std::string_view text : {std::string_view("a\0b", 3), std::string_view("\x1B")})
     K_FAILS("-6 A text contains a character that XML doesn't have", child.SetText(text));
   root.Add("child");
   K_OK(Parse(read, document.Save()));
   EXPECT_EQ(read.Root().Attribute("k"), "<2>");
-  EXPECT_EQ(read.Root().FirstChild().Text(), "a < b");
+  EXPECT_EQ(read.Root().FirstChild().Text(), "a < b\r\nc");
   EXPECT_EQ(read.Save(), document.Save());
 }
