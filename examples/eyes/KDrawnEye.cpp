@@ -149,7 +149,7 @@ struct Eyeball {
 
   double brightness = ofEye.Between(65, 165), tone = look.isInfrared ? brightness : brightness * 0.6;
   double fibres = ofEye.Between(2.5, 6.3) * look.texture;
-  double white = std::min(tone + random.Between(14, look.isInfrared ? 90 : 150), 225.0);
+  double white = std::min(tone + look.white * random.Between(14, look.isInfrared ? 90 : 150), 225.0);
   double hole = look.isInfrared ? random.Between(6, 50) : tone * random.Between(0.3, 0.9);
   double outerEdge = random.Between(0.02, 0.12) * shape.iris.radius, innerEdge = random.Between(0.6, 1.8);
   double clouds = random.Between(0, 10), rim = random.Between(0, 18), veins = random.Between(0, 10),
@@ -238,7 +238,8 @@ class Painting {
     const double hang = random.Between(-1, IsOneOf(0.4) ? 0.9 : 0.1);  // over the eye, not away from it
     for (KInt32 i = random.Below(KInt32(90 * look.wear) + 30); i > 0; i--) {
       const bool isLower = IsOneOf(0.25);
-      double x = random.Between(-1.9, 1.9), y = isLower ? shape.lids.LowerAt(x) : shape.lids.UpperAt(x);
+      double x = look.corners * random.Between(-1.9, 1.9),
+             y = isLower ? shape.lids.LowerAt(x) : shape.lids.UpperAt(x);
       double across = 0.5 * x + random.Around(0, 0.35), down = isLower ? 0.8 : random.Around(hang, 0.3);
       const double bend = random.Between(-1.5, 0), step = 0.6 / shape.iris.radius,
                    length = longest * random.Between(0.5, 1) * (isLower ? 0.5 : 1);

@@ -17,8 +17,10 @@ struct KEyeLook {                           // how an eye is seen, with sizes in
   double turns = 0;                         // by which the head leans, clockwise as seen
   double aside = 0;                         // by which the eye looks past the camera, in radians
   double upperLid = 0.85, lowerLid = 1.05;  // how far they are from the middle, in radii
+  double corners = 1;                       // how far those of the eye are, of what is usual
   double blur = 1, noise = 1;               // deviations, the latter in grey levels
   double texture = 1;                       // how strong that of the iris is; as in life
+  double white = 1;                         // how much lighter it is than the iris, of what is usual
   double wear = 0;         // up to 1: long lashes, glasses, weak and uneven light, as with bad cameras
   bool isInfrared = true;  // else dark irises are dark, and all is soft
   KInt32 width = kEyeWidth, height = kEyeHeight;
@@ -29,10 +31,12 @@ struct KEyeConditions {  // under which pictures are taken
   double tilt = 0.012;  // at most, of heads, in turns
   double lying = 0;     // part of the pictures in which the head is turned anyhow
   double daylight = 0;  // part that is taken without infrared light
+  double heldOpen = 0;  // part in which fingers or clamps keep the lids away from the iris
   bool isAnySize = false, isShut = false;
 };
+// What networks learn from.
 inline constexpr KEyeConditions kAnyCamera{
-    .wear = 1, .tilt = 0.05, .lying = 0.1, .daylight = 0.2, .isAnySize = true};  // what networks learn from
+    .wear = 1, .tilt = 0.05, .lying = 0.1, .daylight = 0.2, .heldOpen = 0.3, .isAnySize = true};
 
 KEyeLook KChooseEyeLook(KUInt64 eyeSeed, KUInt64 pictureSeed, const KEyeConditions& conditions = {});
 
@@ -47,7 +51,7 @@ struct KEyeRing {  // an edge round a middle, with 2 to 4 waves
 
 class KEyeLids {  // in radii from the middle of the iris, in a head that stands upright
  public:
-  KEyeLids(KDrawingRandom& random, double upperLid, double lowerLid);
+  KEyeLids(KDrawingRandom& random, const KEyeLook& look);
 
   double UpperAt(double x) const { return Read(upper, x); }
   double LowerAt(double x) const { return Read(lower, x); }

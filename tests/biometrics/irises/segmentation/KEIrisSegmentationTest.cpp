@@ -30,9 +30,9 @@ struct Segmented {
   KEIrisQualityAttributes quality;
   KRef<KImage> mask;
 
-  explicit Segmented(const KEIrisSegmentParams& params = {}) {
-    EXPECT_PRED_FORMAT1(KTestSucceeded, KEIrisSegmentImage(&params, ImageOf(KDrawEye(3, look)).image, &status,
-                                                           &eye, mask.Out(), &quality));
+  explicit Segmented(const KEIrisSegmentParams& params = {}, const KEyeLook& drawn = look) {
+    EXPECT_PRED_FORMAT1(KTestSucceeded, KEIrisSegmentImage(&params, ImageOf(KDrawEye(3, drawn)).image,
+                                                           &status, &eye, mask.Out(), &quality));
   }
 };
 
@@ -59,6 +59,25 @@ TEST(KEIrisSegmentationTest, FindsWhatTheNetworksSee) {
   }
   EXPECT_TRUE(Segmented({.useSnakes = true, .useFullSnakes = false}).eye.curves.isPresent);
   EXPECT_TRUE(Segmented({.useSnakes = true}).eye.curves.isPresent);
+}
+
+// The networks see an iris of 77.7 pixels, and one of 62 when they look closer.
+TEST(KEIrisSegmentationTest, LidsAndPupilsAreNoEdgesOfTheIris) {
+  const struct {
+    const char* what;
+    double radius, pupil, white;  // of the drawn eye
+    KSingle found;
+  } table[] = {{"lids held open", 62, 0.4, 1, 62}, {"a wide pupil in a pale eye", 77.7, 0.8, 0.3, 77.7f}};
+  for (const auto& [what, radius, pupil, white, found] : table) {
+    const EyeModels models(halfBox, halfBox, KSingle(pupil));
+    KEyeLook drawn = look;
+    drawn.radius = radius;
+    drawn.pupil = pupil;
+    drawn.white = white;
+    const Segmented result({}, drawn);
+    EXPECT_EQ(result.status, Status::Ok) << what;
+    EXPECT_NEAR(KEIrisOuterCircle(result.eye).radius, found, 1) << what;
+  }
 }
 
 TEST(KEIrisSegmentationTest, StatusesSayWhatIsWrong) {
