@@ -8,6 +8,7 @@
 #include "biometrics/fingers/enrolment/KFExtractionTask.h"
 #include "biometrics/fingers/enrolment/KFGeneralization.h"
 #include "biometrics/fingers/extraction/KFExtractor.h"
+#include "biometrics/fingers/segmentation/KFSegmentation.h"
 #include "biometrics/identification/KMCore.h"
 #include "biometrics/irises/extraction/KEIrisExtraction.h"
 #include "biometrics/samples/KFinger.h"
@@ -16,6 +17,7 @@
 #include "examples/eyes/KEyeImage.h"
 #include "examples/heads/KDrawnHead.h"
 #include "examples/verify/KPrintImage.h"
+#include "media/image/KImageCopy.h"
 #include "tests/biometrics/fingers/identification/KfmTestPalms.h"
 #include "tests/biometrics/voices/Speech.h"
 
@@ -123,6 +125,30 @@ inline Template KnownFingers(Shown shown) {  // in their places
   return Pack(prints);
 }
 
+// Both in one picture, which tells by itself where they are.
+inline Template Thumbs(Shown shown) {
+  constexpr KUInt32 width = KDrawnPrint::width, left = 5, right = 0;
+  const KFSegmentationParams params;
+  KRef<KImage> picture;
+  HKFSegment* arhThumbs = nullptr;
+  KInt32 count = 0;
+  KFSegmentationFlags flags;
+  Prints prints;
+  K_EXPECT_OK(KImageCreate(kpfGrayscale8U, 2 * width, KDrawnPrint::height, 0, 0, picture.Out()));
+  picture->horzResolution = picture->vertResolution = 500;
+  for (const KUInt64 thumb : {left, right})
+    K_EXPECT_OK(KImageCopy(ImageOf(10 * shown.person.fingers + thumb, shown.time + 1), picture,
+                           thumb == right ? width : 0, 0));
+  K_EXPECT_OK(
+      KFSegmentDetect(picture, KFPosition::PlainThumbs, nullptr, 0, &params, &arhThumbs, &count, &flags));
+  for (const HKFSegment hThumb : std::span(arhThumbs, KSizeType(count))) {
+    K_EXPECT_OK(ByEngine(hThumb->image, prints.emplace_back().Out()));
+    K_EXPECT_OK(KFRecordSetPosition(prints.back(), hThumb->position));
+  }
+  K_EXPECT_OK(KObjectFreeArray(reinterpret_cast<HKObject*>(arhThumbs), count));
+  return Pack(prints);
+}
+
 // A count of 1 gives the best print, 0 what all have in common.
 inline KResult Merge(const Prints& prints, KUInt8 count, HKFRecord* phMerged) {
   const KFExtractionParams params{.generalizationBestTemplateCount = count};
@@ -226,6 +252,7 @@ inline constexpr struct {
     {"the engine's merged prints", MergedFinger<ByEngine, 0>},
     {"the engine's best print", MergedFinger<ByEngine, 1>},
     {"the engine's ten fingers", KnownFingers},
+    {"both thumbs at once", Thumbs},
     {"a face and five fingers", FaceAndFingers},
     {"a palm", Palm},
     {"a face", Face},

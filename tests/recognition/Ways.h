@@ -11,11 +11,11 @@
 #include "standards/iso/minutiae/FmrConversion.h"
 #include "tests/recognition/Makers.h"
 
-template <KUInt32 flags>
+template <KUInt32 flags, KUInt32 loadingFlags = 0>
 KResult Store(HKFRecord hPrint, HKFRecord* phBack) {
   KRef<KBuffer> file;
   K_TRY(KObjectSaveToMemoryN(hPrint, flags, file.Out()));
-  return KFRecordCreateFromMemory(file->ptr, file->size, 0, nullptr, phBack);
+  return KFRecordCreateFromMemory(file->ptr, file->size, loadingFlags, nullptr, phBack);
 }
 
 inline KResult ReadExchanged(HKBuffer hFile, BdifStandard standard, HKFRecord* phBack) {
@@ -116,6 +116,7 @@ inline constexpr Way ways[] = {
     {"version 1", Store<KFR_SAVE_V1>, "-7 Can not save palmprint KFRecord in V1 format"},
     {"version 2", Store<KFR_SAVE_V2>, "-7 Can not save palmprint KFRecord in V2 format"},
     {"version 3", Store<KFR_SAVE_V3>},
+    {"decoded on demand", Store<0, KFR_DECODE_ON_DEMAND>},
     {"ISO 2.0", Exchange<BdifStandard::Iso, fmr20>, noPalms},
     {"ISO 3.0", Exchange<BdifStandard::Iso, fmr30>, noPalms},
     {"ANSI 2.0", Exchange<BdifStandard::Ansi, fmr20>, noPalms},
