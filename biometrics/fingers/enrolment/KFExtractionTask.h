@@ -8,6 +8,9 @@
 //
 // The status of the sample and of its attributes then says whether these have a template, or why not. One
 // that they had is replaced, or brought up to date when it asks for that.
+//
+// A picture that shows two people's prints gives a template by which both are known: enrol where somebody
+// sees whose finger it is.
 
 #pragma once
 

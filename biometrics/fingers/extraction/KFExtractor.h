@@ -54,6 +54,7 @@ KResult KFExtractorGetMode(HKFExtractor hExtractor, KUInt32* pValue);
 KResult KFExtractorSetMode(HKFExtractor hExtractor, KUInt32 value);
 
 // The image is 8-bit grey with a resolution. Unless kfeReturnedImage is 0 it becomes what was made of it:
-// extract from a copy to keep it. Without a record the status says why.
+// extract from a copy to keep it. Without a record the status says why. Two people's prints in one image give
+// a record by which both are known: enrol where somebody sees whose finger it is.
 KResult KfeExtract(HKFExtractor hExtractor, HKImage hImage, KFPosition position,
                    KFImpressionType impressionType, KInt32* pStatus, HKFRecord* phRecord);

@@ -33,6 +33,7 @@ struct KEIrisSegmentParams {
   KEIrisDetectorParams detectors;
   bool calculateDetectionConfidence = true, useRotationInvariantDetectionConfidence = true;
   bool detectCosmeticLenses = false;
+  // Set a quality of 40 where a false match does harm: strangers in soft pictures look alike.
   KUInt8 qualityThreshold = 10, confidenceThreshold = 25, noCosmeticLensesConfidenceThreshold = 50;
 };
 
