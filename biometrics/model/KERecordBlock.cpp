@@ -1,7 +1,6 @@
 #include "biometrics/model/KERecordBlock.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "core/base/KBytes.h"

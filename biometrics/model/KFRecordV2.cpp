@@ -22,8 +22,6 @@
 //    1  KFRidgeCountsType (only the main one)
 //    2  size of the ridge counts, which end it
 
-#include <algorithm>
-
 #include "biometrics/model/KFBlockMap.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "biometrics/model/KFStoredLists.h"

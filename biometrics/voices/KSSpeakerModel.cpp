@@ -1,6 +1,5 @@
 #include "biometrics/voices/KSSpeakerModel.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <numeric>

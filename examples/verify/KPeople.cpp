@@ -1,6 +1,5 @@
 #include "examples/verify/KPeople.h"
 
-#include <algorithm>
 #include <cstdio>
 
 #include "biometrics/faces/detection/KLFaceDetection.h"

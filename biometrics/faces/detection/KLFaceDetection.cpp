@@ -1,6 +1,5 @@
 #include "biometrics/faces/detection/KLFaceDetection.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "biometrics/faces/detection/KLAttributeEstimation.h"

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cmath>
-#include <numeric>
 
 #include "biometrics/faces/documents/KleEyes.h"
 #include "biometrics/faces/documents/KlePortraitQuality.h"

@@ -1,7 +1,5 @@
 #include "biometrics/faces/enrolment/KLStreamResult.h"
 
-#include <cstdlib>
-
 #include "biometrics/faces/detection/KLAttributeEstimation.h"
 #include "biometrics/faces/enrolment/KLGeneralization.h"
 

@@ -1,7 +1,6 @@
 #include "biometrics/irises/images/KFloatFilters.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/object/KError.h"
 

@@ -1,7 +1,6 @@
 #include "biometrics/irises/images/KImageWarp.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,8 +1,6 @@
 #include "media/capture/rtsp/RtpH264Depay.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <iterator>
 
 #include "core/object/KError.h"

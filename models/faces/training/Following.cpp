@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <functional>
 #include <numbers>
-#include <utility>
 
 #include "biometrics/faces/detection/KLFaceDetection.h"
 #include "biometrics/faces/points/KLFeaturePointDetection.h"

@@ -1,6 +1,5 @@
 #include "standards/ansinist/minutiae/ANFeatureFields.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "standards/ansinist/minutiae/ANOwnFeatures.h"

@@ -1,7 +1,5 @@
 #include "standards/iso/common/BdifCaptureDateTime.h"
 
-#include <algorithm>
-
 #include "core/base/KFormat.h"
 #include "core/object/KType.h"
 

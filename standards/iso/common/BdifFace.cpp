@@ -1,7 +1,6 @@
 #include "standards/iso/common/BdifFace.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/base/KFormat.h"
 #include "core/object/KType.h"

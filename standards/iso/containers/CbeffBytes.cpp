@@ -1,6 +1,5 @@
 #include "standards/iso/containers/CbeffBytes.h"
 
-#include <algorithm>
 #include <bit>
 
 // ---- Records ----

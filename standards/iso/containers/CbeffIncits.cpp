@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "standards/iso/containers/CbeffBytes.h"
 
 // The formats of INCITS M1: A for a single block, B for records in a record.

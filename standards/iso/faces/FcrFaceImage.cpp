@@ -1,7 +1,5 @@
 #include "standards/iso/faces/FcrFaceImage.h"
 
-#include <algorithm>
-
 #include "core/object/KType.h"
 #include "standards/iso/faces/FCRecord.h"
 

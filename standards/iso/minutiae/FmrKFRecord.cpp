@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <vector>
 
 #include "biometrics/model/KFRecordEditing.h"
 #include "biometrics/model/KFRecordQuality.h"

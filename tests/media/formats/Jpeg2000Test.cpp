@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "core/object/KArray.h"
 #include "core/object/KProperty.h"
 #include "media/formats/jpeg2000/Jpeg2KInfo.h"

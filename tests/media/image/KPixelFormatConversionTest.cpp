@@ -1,7 +1,6 @@
 #include "media/image/KPixelFormatConversion.h"
 
 #include <cmath>
-#include <cstring>
 #include <random>
 
 #include "media/image/KPixelRange.h"

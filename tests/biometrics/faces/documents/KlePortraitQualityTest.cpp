@@ -1,7 +1,5 @@
 #include "biometrics/faces/documents/KlePortraitQuality.h"
 
-#include <algorithm>
-
 #include "tests/KTest.h"
 
 namespace {

@@ -1,6 +1,5 @@
 #include "biometrics/fingers/extraction/KFSkeleton.h"
 
-#include <algorithm>
 #include <set>
 
 #include "biometrics/fingers/extraction/KFMinutiaDetection.h"

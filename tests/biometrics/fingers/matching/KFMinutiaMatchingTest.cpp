@@ -1,6 +1,5 @@
 #include "biometrics/fingers/matching/KFMinutiaMatching.h"
 
-#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <random>

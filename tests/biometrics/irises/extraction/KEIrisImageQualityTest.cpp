@@ -1,7 +1,5 @@
 #include "biometrics/irises/extraction/KEIrisImageQuality.h"
 
-#include <cmath>
-
 #include "biometrics/irises/extraction/KEIrisRegions.h"
 #include "biometrics/irises/segmentation/KEIrisQuality.h"
 #include "tests/biometrics/irises/Eyes.h"

@@ -1,7 +1,5 @@
 #include "biometrics/irises/images/KClosedCurve.h"
 
-#include <cmath>
-
 #include "tests/KTest.h"
 
 namespace {

@@ -1,7 +1,5 @@
 #include "biometrics/irises/images/KFloatImage.h"
 
-#include <cmath>
-#include <numbers>
 #include <random>
 
 #include "tests/KTest.h"

@@ -1,7 +1,5 @@
 #include "tests/devices/modules/vendors/NextBiometricsDriver.h"
 
-#include <cstring>
-
 #include "tests/devices/modules/ScriptedScanner.h"
 
 namespace {

@@ -1,7 +1,5 @@
 #include "media/capture/rtsp/RtpReceiver.h"
 
-#include <algorithm>
-
 #include "media/formats/jpeg/JpegInfo.h"
 #include "media/image/KImageFormat.h"
 #include "media/image/KImageReader.h"

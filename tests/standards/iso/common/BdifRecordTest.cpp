@@ -1,7 +1,5 @@
 #include "standards/iso/common/BdifRecord.h"
 
-#include <thread>
-
 #include "core/object/KType.h"
 #include "standards/iso/common/BdifFields.h"
 #include "tests/KTest.h"
