@@ -1,11 +1,14 @@
-// A drawn print at the three resolutions that the engine looks at before its network does, beside a whole
-// classic extraction of the same image.
+// A drawn print at the three resolutions that the engine looks at before its network does, beside whole
+// extractions of the same image: the engine's on one thread, and the classic one.
 
 #include <benchmark/benchmark.h>
 
+#include "biometrics/fingers/enrolment/KFExtractionTask.h"
 #include "biometrics/fingers/enrolment/KFScale.h"
 #include "biometrics/fingers/extraction/KFExtractor.h"
 #include "biometrics/fingers/pixels/KRowImage.h"
+#include "biometrics/samples/KFinger.h"
+#include "core/services/tasks/KTaskProcessor.h"
 #include "examples/verify/KPrintImage.h"
 
 namespace {
@@ -38,6 +41,20 @@ KResult ProcessScales(HKImage hImage) {
   return 0;
 }
 
+KResult ExtractByEngine(HKImage hImage) {
+  const KFExtractionParams params;
+  KRef<KFinger> finger;
+  KRef<KTaskProcessor> processor;
+  KRef<KTask> task;
+  KRef<KAsyncOperation> operation;
+  K_TRY(KFingerCreate(finger.Out()));
+  K_TRY(KFrictionRidgeSetImage(finger, hImage));
+  K_TRY(KTaskProcessorCreate(1, processor.Out()));
+  K_TRY(KFCreateExtractionTask(&params, finger, task.Out()));
+  K_TRY(KTaskProcessorStartAsync(processor, task, operation.Out()));
+  return KAsyncOperationWait(operation);
+}
+
 KResult Extract(HKImage hImage) {
   KRef<KFExtractor> extractor;
   KRef<KFRecord> record;
@@ -57,6 +74,9 @@ void Run(benchmark::State& state, KResult (*run)(HKImage hImage)) {
 }
 
 BENCHMARK_CAPTURE(Run, ThreeScales, ProcessScales)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Run, EngineExtraction, ExtractByEngine)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime();
 BENCHMARK_CAPTURE(Run, ClassicExtraction, Extract)->Unit(benchmark::kMillisecond);
 
 }  // namespace
