@@ -153,6 +153,7 @@ TEST(ANType1RecordTest, TellsWhatIsWrongAndMendsWhatItCan) {
   }
 }
 
+// What is valid can be saved, and what was saved can be read.
 TEST(ANType1RecordTest, SurvivesDamageAtLevelStandard) {
   const std::string whole = Transaction("0501", {{6, "1"},
                                                  {13, "a/b"},
@@ -167,8 +168,11 @@ TEST(ANType1RecordTest, SurvivesDamageAtLevelStandard) {
   for (KInt32 i = 0; i < 3000; i++) {
     const std::vector<KUInt8> bytes = damage.Next();
     KRef<ANTemplate> transaction;
+    KRef<KBuffer> saved;
     const std::string text(bytes.begin(), bytes.end());
     if (ANTestRead(text, modes[i % 3], transaction.Out(), ANValidationLevel::Standard) < 0) continue;
-    if (transaction->isValidated) ASSERT_FALSE(ANTestSaved(transaction).empty());
+    const bool isSaved = KObjectSaveToMemoryN(transaction, 0, saved.Out()) >= 0;
+    EXPECT_TRUE(isSaved || !transaction->isValidated);
+    if (isSaved) Read(ANTestSaved(transaction));
   }
 }
