@@ -180,7 +180,7 @@ TEST(KLPhotoTest, ARecordKeepsNothingOfTheFaceBefore) {
 }
 
 TEST(KLPhotoTest, SaysWhyThereIsNoTemplate) {
-  const KLTestPhotoModels models;
+  KLTestPhotoModels models;
   KHeadPicture dark = KLTestPicture();
   dark.light = 0.5;
   const KRef<KFace> photo = SampleOf(KLTestPhotoOf(1, dark));
@@ -197,6 +197,11 @@ TEST(KLPhotoTest, SaysWhyThereIsNoTemplate) {
   for (KInt32 i = 0; i < 2; i++)  // not with fewer points the second time
     EXPECT_EQ(Process(given, {.featurePoints = {.ffpModelVersion = 0x400}}),
               "-1 Unsupported face feature points model version");
+  const std::vector<KSingle> onePlace(2 * FpHead::pointCount, 0.5f), stay(onePlace.size());
+  models.Add("faces/detect-segments/feature-points/ibug-detect", 0x202,
+             ShapeModelWriter{.meanShape = onePlace, .stages = {{{{}, {stay}}}}}.Write(FacePointGroups()));
+  for (KInt32 i = 0; i < 2; i++)
+    EXPECT_EQ(Process(given, {.featurePoints = {.ffpModelVersion = 0x202}}), "BadPose");
 
   const KRef<KFace> distant = SampleOf(KLTestPhotoOf(1));
   EXPECT_EQ(Process(distant, {.detection = {.minimalInterOcularDistance = kltPhotoWidth / 4}}), "TooFar");
