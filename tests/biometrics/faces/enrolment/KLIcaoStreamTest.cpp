@@ -43,7 +43,7 @@ struct Camera {
   Status status = Status::None;
 
   Camera() {
-    const KLParams params;
+    const KLParams params{.featurePoints = {.ffpModelVersion = 0x202}};
     EXPECT_GE(KLIcaoStreamParamsInit(&params, &stream), 0);
     EXPECT_GE(KLIcaoStreamStart(&stream), 0);
     EXPECT_GE(KLAttributesCreate(frame.Out()), 0);
