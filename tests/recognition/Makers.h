@@ -33,8 +33,9 @@ inline Content ContentOf(const Template& stored) {  // "KFT", "KPT" and so on; "
 }
 
 inline Template Pack(const Prints& prints) {
+  const bool isPalm = !prints.empty() && prints[0] && prints[0]->IsPalm();
   KRef<KFTemplate> packed;
-  K_EXPECT_OK(KFTemplateCreateEx(prints[0]->IsPalm(), 0, packed.Out()));
+  K_EXPECT_OK(KFTemplateCreateEx(isPalm, 0, packed.Out()));
   for (const Print& print : prints) K_EXPECT_OK(KFTemplateAddRecordEx(packed, print, nullptr));
   return Save(packed);
 }
@@ -56,7 +57,7 @@ inline KResult Identify(const Template& known, const Template& shown, KInt32* pS
   return KMCoreIdentifyNext(&core, {}, 0, known.data(), known.size(), nullptr, pScore);
 }
 
-// Of 70 drawn people, these two are most easily taken for each other, and so are the eyes that they get.
+// Two drawn people whom it is easy to take for each other, and who get eyes that are as much alike.
 struct Person {
   KUInt64 fingers, eye;
   Voice voice;
