@@ -58,23 +58,20 @@ KResult MergeBoth(const Template& known, const Template& shown, KInt32* pScore) 
 constexpr struct {
   const char* name;
   KResult (*compare)(const Template& known, const Template& shown, KInt32* pScore);
-  const char* refusalOfPalms = nullptr;
-  bool takesOthers = false;
+  const char* refusals[3] = {};  // of each content that it isn't made for
 } judges[] = {
-    {"KMVerify", Verify, noFingers},
-    {"KMCoreIdentifyNext", Identify, nullptr, true},
-    {"the gallery store", SearchGallery, "-10 Passed palm KFRecord to finger KFMatcher or vice versa"},
-    {"merging", MergeBoth, "-10 One of elements in arhRecords is invalid"},
+    {"KMVerify", Verify, {nullptr, noFingers, noFingers}},
+    {"KMCoreIdentifyNext", Identify},
+    {"the gallery store",
+     SearchGallery,
+     {nullptr, "-10 Passed palm KFRecord to finger KFMatcher or vice versa", noFingers}},
+    {"merging", MergeBoth, {nullptr, "-10 One of elements in arhRecords is invalid", noFingers}},
 };
 
 void Meet(const std::string& road, const Template& known, const Template& shown, bool isSame) {
   for (const auto& judge : judges) {
     KInt32 score = -1;
-    const Content content = ContentOf(known);
-    const char* const refusal = content == OfPalms                          ? judge.refusalOfPalms
-                                : content == OfOthers && !judge.takesOthers ? noFingers
-                                                                            : nullptr;
-    if (refusal) {
+    if (const char* const refusal = judge.refusals[ContentOf(known)]) {
       K_FAILS(refusal, judge.compare(known, shown, &score)) << road << judge.name;
     } else {
       K_EXPECT_OK(judge.compare(known, shown, &score)) << road << judge.name;

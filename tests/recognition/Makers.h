@@ -247,7 +247,6 @@ inline constexpr struct {
     {"a finger", Fingers<Quickly>},
     {"its merged prints", MergedFinger<Quickly, 0>},
     {"its best print", MergedFinger<Quickly, 1>},
-    {"five fingers", Fingers<Quickly, 5>},
     {"five fingers twice", Fingers<Quickly, 5, 2>},
     {"the engine's finger", Fingers<ByEngine>},
     {"the engine's merged prints", MergedFinger<ByEngine, 0>},

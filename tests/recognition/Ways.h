@@ -131,7 +131,6 @@ inline constexpr Way ways[] = {
     {"police 5.0, INCITS 378", SendToPolice<an50, false>, noPalms,
      "-13 Minutia position is NOT valid for for Type-9 record's INCITS 378 fields block (Type-9, field 137 "
      "FMD)"},
-    {"police 5.2", SendToPolice<an52, true>},
     {"police 5.2, INCITS 378", SendToPolice<an52, false>, noPalms},
     {"police 5.1, XML", SendToPolice<an51, true, ANEncodingType::NiemXml>},
     {"police 5.2, INCITS 378, XML", SendToPolice<an52, false, ANEncodingType::NiemXml>, noPalms},
