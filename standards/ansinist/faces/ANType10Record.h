@@ -22,6 +22,7 @@ struct ANType10Record final : ANImageAsciiBinaryRecord {
   KResult CheckFace(const ANCheck& check);
   KResult CheckProfile(const ANCheck& check, KInt32 profile, bool hasExpression);
   KResult CheckOthers(const ANCheck& check);
+  KResult CheckFaceValues(const ANCheck& check);
   KResult CheckColors(const ANCheck& check);
 };
 using HANType10Record = ANType10Record*;

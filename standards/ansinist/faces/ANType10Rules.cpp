@@ -267,10 +267,38 @@ KResult ANType10Record::CheckOthers(const ANCheck& check) {
                             bctConsistency, keArgumentFormat);
 }
 
+// Whoever asks for faults gets these findings, too. Only here does a missing angle name its field.
+KResult ANType10Record::CheckFaceValues(const ANCheck& check) {
+  ANSubjectPose pose;
+  BdifFaceExpressionBitMask expressions;
+  BdifFaceProperties attributes;
+  K_TRY(ANType10RecordGetSubjectPose(this, &pose));
+  K_TRY(ANType10RecordGetSubjectFacialExpressionEx(this, &expressions));
+  K_TRY(ANType10RecordGetSubjectFacialAttributes(this, &attributes));
+  const auto countOf = [this](KInt32 number) {
+    const ANField* const hField = Find(number);
+    return hField ? hField->subFields.count : 0;
+  };
+  const Rule rules[] = {
+      {pose == ANSubjectPose::Angled && !Find(poa), poa,
+       u"No POA field in an angled pose face Type-10 record", keInvalidOperation},
+      {pose == ANSubjectPose::Determined_3D && !Find(spa), spa,
+       u"No SPA field in a determined 3D pose face Type-10 record", keInvalidOperation},
+      {version <= an40 && expressions == BdifFaceExpressionBitMask(0) &&
+           attributes != BdifFaceProperties::NotSpecified,
+       sxs, u"SXS field has no expression subfield in face Type-10 record", keInvalidOperation},
+      {countOf(pxs) > 9, pxs, u"PXS subfield count in Type-10 record is more than maximal allowed value",
+       keInvalidOperation},
+      {countOf(sxs) > 50, sxs, u"SXS subfield count in Type-10 record is more than maximal allowed value",
+       keInvalidOperation},
+  };
+  return CheckRules(check, rules);
+}
+
 // A mark has no colours at all, or each has some.
 KResult ANType10Record::CheckColors(const ANCheck& check) {
   const ANImageType type = ANImageTypeOf(*this, false);
-  const ANField* const hColors = type == Face || type == Other ? nullptr : Find(col);
+  const ANField* const hColors = type == Other ? nullptr : Find(col);
   if (!hColors) return 0;
   const auto isEmpty = [](const auto& subField) { return KStringIsNullOrEmpty(subField->items[0]); };
   const auto emptyCount = std::ranges::count_if(hColors->subFields, isEmpty);
@@ -293,5 +321,6 @@ KResult ANType10Record::CheckConsistency(const ANCheck& check) {
   }
   if (isFace) K_TRY(CheckFace(check));
   K_TRY(CheckOthers(check));
-  return check.isReading ? KResult(0) : CheckColors(check);
+  if (check.isReading) return 0;
+  return isFace ? CheckFaceValues(check) : CheckColors(check);
 }

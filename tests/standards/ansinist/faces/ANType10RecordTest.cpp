@@ -435,6 +435,14 @@ TEST(ANType10RecordTest, ChecksMoreThanItsReader) {
   K_OK(ANRecordIsValid(hRecord, &isValid));
   EXPECT_FALSE(isValid);
   EXPECT_EQ(Findings(hRecord), lights + points);
+
+  K_OK(Read("0400", {{20, "A"}, {26, "BEARD"}}, transaction.Out(), AN_COLLECT_CONFORMANCE_RESULTS));
+  K_OK(ANRecordIsValid(Picture(transaction), &isValid));
+  EXPECT_EQ(Findings(Picture(transaction)),
+            "POA field not found in angled pose face Type-10 record\n"
+            "None subfield of SXS field has expression value\n"
+            "No POA field in an angled pose face Type-10 record\n"
+            "SXS field has no expression subfield in face Type-10 record\n");
 }
 
 TEST(ANType10RecordTest, SurvivesDamage) {
