@@ -151,13 +151,12 @@ static bool IsRight(const ANTemplate& transaction) {
 KResult ANContentRewrite(HANTemplate hTemplate) {
   if (IsRight(*hTemplate)) return 0;
   const HANRecord hType1Record = hTemplate->records[0];
-  KInt32 index;
-  HANField hContent;
-  K_TRY(ANRecordGetFieldIndexByNumber(hType1Record, anContentField, &index));
-  if (index >= 0) K_TRY(ANRecordRemoveFieldInternal(hType1Record, index));
-  K_TRY(ANRecordAddField(hType1Record, anContentField, "1"));
-  hContent = hType1Record->Find(anContentField);
-  K_TRY(ANSubFieldInsertItemCore(hContent->subFields[0], 1, "0"));
+  if (!hType1Record->Find(anContentField)) K_TRY(ANRecordAddField(hType1Record, anContentField, nullptr));
+  const HANField hContent = hType1Record->Find(anContentField);  // a damaged file may have a second one
+  KRef<ANSubField> first;
+  K_TRY(CreatePair("1", "0", &first));
+  K_TRY(ANFieldInsertSubFieldCore(hContent, 0, first));
+  K_TRY(ANFieldRemoveSubFieldRangeInternal(hContent, 1, hContent->subFields.count - 1));
   for (const KRef<ANRecord>& record : hTemplate->records.Span().subspan(1))
     K_TRY(ANContentAdd(hType1Record, record));
   return 0;

@@ -131,6 +131,10 @@ TEST(ANTemplateTest, SavesWhatItCanRead) {
 
   KRef<ANTemplate> transaction;
   KBoolean isValid;
+  K_OK(ANTestRead(ANTestRecord(1, {{2, "0400"}, {3, "1/2;2/0"}, {3, "1/1;2/0"}}) + text,
+                  AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out()));
+  EXPECT_EQ(Content(transaction), "1 1 2 0 ");
+
   K_OK(ANTestRead(ANTestTransaction(2, {{2, "0"}, {7, "first"}, {7, "second"}}, "0500"),
                   AN_COLLECT_CONFORMANCE_RESULTS, transaction.Out(), ANValidationLevel::Standard));
   EXPECT_EQ(transaction->records[1]->conformanceTestResults.count, 1);
