@@ -147,14 +147,14 @@ KResult TransactionReader::CheckContent(KXmlElement root) const {
     KInt32 idc;
     return ANRecordGetIdc(record, &idc) >= 0 && entry.idc == idc && entry.type == record->recordType->number;
   };
-  if (std::ranges::equal(entries, records, isSame)) return 0;
-  const HANRecord hFirst = hTemplate->records[0];
-  K_TRY(BdifConformanceTestReport(&hFirst->conformanceTestResults, flags & AN_COLLECT_CONFORMANCE_RESULTS,
-                                  {anContentField, -1, bctStructure, bctFailed, keFormat},
-                                  u"Transaction content (CNT) field in Type-1 record doesn't correspond to "
-                                  u"actual records in ANSI/NIST XML "
-                                  u"file",
-                                  root.Name()));
+  if (!std::ranges::equal(entries, records, isSame))
+    K_TRY(BdifConformanceTestReport(&hTemplate->records[0]->conformanceTestResults,
+                                    flags & AN_COLLECT_CONFORMANCE_RESULTS,
+                                    {anContentField, -1, bctStructure, bctFailed, keFormat},
+                                    u"Transaction content (CNT) field in Type-1 record doesn't correspond to "
+                                    u"actual records in ANSI/NIST XML "
+                                    u"file",
+                                    root.Name()));
   return ANContentRewrite(hTemplate);
 }
 

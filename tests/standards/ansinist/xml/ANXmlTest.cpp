@@ -325,6 +325,9 @@ TEST(ANXmlTest, TransactionsAreReadAndTold) {
        "ANSI/NIST XML "
        "file",
        "itl:NISTBiometricInformationExchangePackage"},
+      {with("Quantity>1<", "Quantity>5<"),
+       "-29 First subfield of CNT field contains invalid record information count in Type-1 record",
+       "Type-1, field 3 CNT, subfield 0"},
       {Document(comment, "05", "x"), "-29 DImageReferenceIdentification element has invalid format",
        "biom:ImageReferenceIdentification"},
       {with("<itl:PackageFingerprintImageRecord>",
@@ -369,6 +372,7 @@ TEST(ANXmlTest, TransactionsAreReadAndTold) {
         told += KTestText(test.resultMessage);
     EXPECT_EQ(told, std::string(error).substr(std::string(error).find(' ') + 1));
     EXPECT_EQ(collected->records.count, 2);
+    K_OK(ANTestRead(ANTestSaved(collected), 0, none.Out()));
   }
 }
 
