@@ -1,5 +1,6 @@
 #include <bit>
 #include <map>
+#include <ranges>
 #include <vector>
 
 #include "biometrics/fingers/identification/KfmRecordMatching.h"
@@ -133,29 +134,35 @@ KResult PalmProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
   return 0;
 }
 
-}  // namespace
+// ---- All ----
 
-// Each trait counts once, with its best match. Other impressions tell little new: whoever repeats a record
-// often enough would be like everybody.
-KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore) {
-  struct Evidence {
-    KMBestMatch best;
-    KInt32 recordCount = 0;  // of the probe
-  };
-  std::map<KInt32, Evidence> traits;
+using BestMatches = std::map<KInt32, KMBestMatch>;
+
+// The best of those that have the same key counts for all of them.
+BestMatches KeepBest(const auto& matches, KInt32 KMBestMatch::*key) {
+  BestMatches bests;
   for (const KMBestMatch& match : matches) {
     if (match.comparedCount == 0) continue;
-    Evidence& evidence = traits[match.trait];
-    if (match.score > evidence.best.score) evidence.best = match;
-    evidence.recordCount++;
+    KMBestMatch& best = bests[match.*key];
+    const KInt32 comparedCount = best.comparedCount + match.comparedCount;
+    if (match.score > best.score) best = match;
+    best.comparedCount = comparedCount;
   }
+  return bests;
+}
+
+}  // namespace
+
+// Other impressions tell little new: whoever repeats a record often enough would be like everybody.
+KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore) {
+  const BestMatches traits = KeepBest(matches, &KMBestMatch::trait);
+  // A stored record without a position may be alike to several traits, but is of one.
+  const BestMatches records = KeepBest(std::views::values(traits), &KMBestMatch::galleryIndex);
   KInt64 sum = 0;
-  for (const auto& [trait, evidence] : traits) {
-    const auto& [best, recordCount] = evidence;
-    sum += normalizesScore ? KMBestOfScore(best.comparedCount * recordCount, best.score) : best.score;
-  }
+  for (const KMBestMatch& best : std::views::values(records))
+    sum += normalizesScore ? KMBestOfScore(best.comparedCount, best.score) : best.score;
   const KInt32 total = KInt32(std::min<KInt64>(sum, K_INT_MAX));
-  return normalizesScore ? KMNormalizeCountScore(KInt32(traits.size()), total) : total;
+  return normalizesScore ? KMNormalizeCountScore(KInt32(records.size()), total) : total;
 }
 
 KResult KMCreateFingerProbe(const KMatchingParams& params, Stored storedTemplate, KMProbePtr* pProbe) {

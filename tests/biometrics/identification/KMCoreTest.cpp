@@ -130,6 +130,7 @@ TEST(KMCoreTest, EachTraitCountsOnce) {
     EXPECT_EQ(fuse({thumb, other}), 57);  // the better one of two
     EXPECT_EQ(fuse({other, thumb}, false), 60);
   }
+  EXPECT_EQ(fuse({index, {50, 1, 3, 1}}), 57);  // the record has no position, and is alike to two fingers
 }
 
 TEST(KMCoreTest, ImpressionsOfOneFingerAreNoSeveralFingers) {
