@@ -11,6 +11,7 @@
 #include "examples/verify/KPrintImage.h"
 #include "examples/verify/KPrints.h"
 #include "media/image/KImageCopy.h"
+#include "media/image/KImageRotateFlip.h"
 #include "tests/core/services/models/KTestDataFile.h"
 
 namespace {
