@@ -77,7 +77,7 @@ TEST_F(FileTest, ShareModesKeepOthersOut) {
       {CanWrite, both, CanRead, CanRead, no, 0},  // the second doesn't bear the first one's writing
       {CanWrite, CanRead, CanRead, both, 0, 0},   {both, CanRead, both, CanRead, no, no},
       {both, both, both, CanRead, no, no},        {both, both, both, both, 0, 0},
-      {CanWrite, both, CanWrite, both, 0, 0},
+      {CanWrite, both, CanWrite, both, 0, 0},     {both, CanRead, CanWrite, both, no, no},
   };
   for (const Case& c : cases) {
     File *first, *second;
@@ -89,6 +89,18 @@ TEST_F(FileTest, ShareModesKeepOthersOut) {
     EXPECT_EQ(error, c.expected) << &c - cases;
     if (!error) EXPECT_EQ(CloseFile(second), 0);
     EXPECT_EQ(CloseFile(first), 0);
+  }
+}
+
+TEST_F(FileTest, WhoWasForkedKeepsNoClosedFileFromOthers) {
+  for (const std::uint32_t share : {0u, std::uint32_t(CanRead)}) {
+    File* file;
+    ASSERT_EQ(Open(Disposition::OpenAlways, CanRead | CanWrite, share, &file), 0);
+    Process heir([] { return 0; });
+    EXPECT_EQ(CloseFile(file), 0);
+    ASSERT_EQ(Open(Disposition::OpenAlways, CanRead | CanWrite, share, &file), 0);
+    EXPECT_EQ(CloseFile(file), 0);
+    EXPECT_EQ(heir.Run(), 0);
   }
 }
 

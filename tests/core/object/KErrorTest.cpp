@@ -111,16 +111,31 @@ TEST(KErrorTest, ErrorsAreTakenThrownAndFoundByCode) {
   EXPECT_EQ(error, nullptr);
 }
 
-TEST(KErrorTest, TheCodeIsToldWithoutMemory) {
-  K_OK(KCoreInit());
+// With more and more memory, until it is enough.
+template <class Report>
+static void ExpectWithoutMemory(KInt32 code, Report report) {
   for (int count = 0; count < 30; count++) {
     allocationsLeft = count;
-    const KResult result = KErrorReportWin32W(32, nullptr, u"a file", u"   at CreateFileW\r\n");
+    const KResult result = report();
     const bool isOut = std::exchange(allocationsLeft, -1) == 0;
-    EXPECT_EQ(result, keSecurity) << count;
+    EXPECT_EQ(result, code) << count;
     if (!isOut) return;
   }
   FAIL() << "there was always too little";
+}
+
+TEST(KErrorTest, TheCodeIsToldWithoutMemory) {
+  K_OK(KCoreInit());
+  KRef<KError> error;
+  K_OK(KErrorCreate(keOutOfMemory, nullptr, nullptr, 0, nullptr, nullptr, 0, error.Out()));
+  ExpectWithoutMemory(keSecurity,
+                      [] { return KErrorReportWin32W(32, nullptr, u"a file", u"   at CreateFileW\r\n"); });
+  ExpectWithoutMemory(keOutOfMemory, [&] {
+    KRef<KError> outer;
+    const HKError hInner = error;
+    K_TRY(KErrorCreate(keOutOfMemory, nullptr, nullptr, 0, nullptr, &hInner, 1, outer.Out()));
+    return KErrorThrow(outer);
+  });
 }
 
 TEST(KErrorTest, KnowsTheCallsThatLedToIt) {

@@ -141,13 +141,14 @@ TEST(KTextWriterTest, NothingOfARefusedLineStays) {
   KRef<KStreamWriter> writer;
   K_OK(KStreamWriterCreateWithoutPreamble(&disk, KEncoding::Utf8, writer.Out()));
   std::string expected;
-  for (int line = 0; line < 3000; line += 7) {
+  for (int i = 0; i < 3000; i += 7) {
+    const std::string line = std::to_string(i) + std::string(i == 0 ? 2500 : 0, '.');
     disk.isFull = true;  // which tells only now and then
-    if (KTextWriterWriteLineInt32(writer, line) < 0) {
+    if (KTextWriterWriteLineN(writer, line) < 0) {
       disk.isFull = false;
-      K_OK(KTextWriterWriteLineInt32(writer, line));
+      K_OK(KTextWriterWriteLineN(writer, line));
     }
-    expected += std::to_string(line) + "\r\n";
+    expected += line + "\r\n";
   }
   disk.isFull = false;
   K_OK(writer.Release());
