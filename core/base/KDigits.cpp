@@ -136,8 +136,9 @@ KResult FromDigits(const KUInt8* arDigits, KInt32 digitsLength, KInt32 exponent,
   K_ARGUMENT(digitsLength >= 1, digitsLength, keArgumentOutOfRange, "is less than one");
   if (exponent > KFloatShapeOf<T>.highestExponent) return KErrorReportW(keOverflow, KFloatOutOfRange);
   std::u16string text;
-  KDecimal decimal{.digitCount = digitsLength, .power = KInt64(exponent) - digitsLength};
+  KDecimal decimal{.power = KInt64(exponent) - digitsLength};
   for (KInt32 i = 0; i < digitsLength; i++) {
+    if (arDigits[i] || decimal.digitCount) decimal.digitCount++;
     text += KWChar(u'0' + arDigits[i]);
     decimal.number = decimal.number * 10 + arDigits[i];
   }

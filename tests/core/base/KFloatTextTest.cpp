@@ -208,4 +208,7 @@ TEST(KFloatTextTest, GivesAndTakesDigits) {
   K_FAILS("-8 Value is either to small or to large", KDoubleFromDigits(digits, 1, 309, false, &value));
   K_OK(KDoubleFromDigits(digits, 1, std::numeric_limits<KInt32>::min(), false, &value));
   EXPECT_EQ(value, 0);
+  const KUInt8 zeros[20] = {};
+  K_OK(KDoubleFromDigits(zeros, 20, 3, false, &value));
+  EXPECT_EQ(value, 0);
 }
