@@ -10,20 +10,31 @@
 
 namespace {
 
-void EnrolPortrait(benchmark::State& state) {
+void Enrol(benchmark::State& state, HKImage hPhoto, KBiometricStatus expected) {
   const KLParams params;
-  KDrawnHead head;
-  (void)KDrawHead({}, &head);
   for (auto _ : state) {
     KRef<KFace> photo;
     KBiometricStatus status{};
     (void)KFaceCreate(photo.Out());
-    (void)KFaceSetImage(photo, head.image);
-    if (KLCreateTemplateFromPhoto(photo, &params, &status) < 0 || status != KBiometricStatus::Ok)
-      state.SkipWithError("no template");
+    (void)KFaceSetImage(photo, hPhoto);
+    if (KLCreateTemplateFromPhoto(photo, &params, &status) < 0 || status != expected)
+      state.SkipWithError("not as expected");
   }
 }
+
+void EnrolPortrait(benchmark::State& state) {
+  KDrawnHead head;
+  (void)KDrawHead({}, &head);
+  Enrol(state, head.image, KBiometricStatus::Ok);
+}
 BENCHMARK(EnrolPortrait)->Unit(benchmark::kMillisecond);
+
+void FindNobody(benchmark::State& state) {  // in 12 megapixels, which are looked at again and again
+  KRef<KImage> wall;
+  (void)KImageCreate(kpfRgb8U, 4000, 3000, 0, 0, wall.Out());
+  Enrol(state, wall, KBiometricStatus::ObjectNotFound);
+}
+BENCHMARK(FindNobody)->Unit(benchmark::kMillisecond);
 
 constexpr KInt32 recordCount = 10'000;
 
