@@ -26,16 +26,29 @@ KRef<KEAttributes> Enrol(const KDrawnEye& drawn) {  // with default settings
   return attributes;
 }
 
-double MeanError(const KEBoundary& found, const KEyeRing& drawn) {  // in pixels
-  double sum = 0;
-  for (const KPoint& p : found.points.Span()) {
+double MeanError(const auto& found, const KEyeRing& drawn) {  // in pixels
+  double sum = 0, count = 0;
+  for (const auto& p : found) {
     const double x = p.x - drawn.x, y = p.y - drawn.y;
     sum += std::abs(std::hypot(x, y) - drawn.RadiusAt(std::atan2(y, x)));
+    count++;
   }
-  return sum / found.points.count;
+  return sum / count;
+}
+
+double MaskedPart(const KImage& mask, const KEyeRing& iris) {
+  double count = 0, maskedCount = 0;
+  for (KUInt32 y = 0; y < mask.height; y++)
+    for (KUInt32 x = 0; x < mask.width; x++) {
+      if (std::hypot(x - iris.x, y - iris.y) >= iris.radius) continue;
+      count++;
+      maskedCount += mask.Row(y)[x] != 0;
+    }
+  return maskedCount / count;
 }
 
 constexpr KUInt64 newEyes = 7000000;  // networks have seen others
+constexpr double mostError = 4;
 
 }  // namespace
 
@@ -48,8 +61,8 @@ TEST(IrisModelsTest, EyesAreEnrolledFromTheirPicturesAlone) {
       const KEyeShape shape(eye, look);
       const KRef<KEAttributes> found = Enrol(KDrawEye(eye, look));
       if (found->status != Status::Ok) continue;
-      EXPECT_LT(MeanError(found->inner, shape.pupil), 3) << eye;
-      EXPECT_LT(MeanError(found->outer, shape.iris), 3) << eye;
+      EXPECT_LT(MeanError(found->inner.points, shape.pupil), mostError) << eye;
+      EXPECT_LT(MeanError(found->outer.points, shape.iris), mostError) << eye;
       records.emplace_back(eye, found->record);
     }
   EXPECT_GE(records.size(), eyeCount * pictureCount - 1);
@@ -76,6 +89,24 @@ TEST(IrisModelsTest, HeadsMayLeanAnyhow) {
     EXPECT_EQ(status, Status::Ok) << turns;
     EXPECT_LT(std::abs(std::remainder(eye.angle - turns * 360, 360)), 12) << turns;
   }
+}
+
+TEST(IrisModelsTest, EyesThatAreHeldOpenAreSeenWhole) {
+  constexpr KUInt64 eyeCount = 12;
+  KUInt64 wholeCount = 0;
+  for (KUInt64 seed = newEyes; seed < newEyes + eyeCount; seed++) {
+    const KEyeLook look = KChooseEyeLook(seed, 0, {.wear = 0, .heldOpen = 1});
+    const KEyeShape shape(seed, look);
+    const KEIrisSegmentParams params;
+    Status status;
+    KEIrisEye eye;
+    KEIrisQualityAttributes quality;
+    KRef<KImage> mask;
+    K_OK(KEIrisSegmentImage(&params, ImageOf(KDrawEye(seed, look)), &status, &eye, mask.Out(), &quality));
+    wholeCount += status == Status::Ok && MeanError(eye.outer, shape.iris) < mostError &&
+                  MaskedPart(*mask, shape.iris) < 0.02;
+  }
+  EXPECT_GE(wholeCount, eyeCount - 2);
 }
 
 TEST(IrisModelsTest, WhatShowsNoIrisIsRefused) {

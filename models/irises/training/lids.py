@@ -16,8 +16,8 @@ from pathlib import Path
 
 import numpy as np
 
-STAGES, TREES, DEPTH, FEATURES, TRIES = 10, 40, 4, 400, 40
-STARTS, SHRINK, JITTER = 3, 0.12, 0.08
+STAGES, TREES, DEPTH, FEATURES, TRIES = 10, 100, 4, 400, 40
+STARTS, SHRINK, JITTER = 3, 0.2, 0.08
 LEAVES = 2**DEPTH
 CONTROLS = np.array([0.05, 0.35, 0.65, 0.95])  # a cubic is known by its heights there: errors are measured so
 TO_HEIGHTS = np.vander(CONTROLS, 4, increasing=True)
