@@ -55,17 +55,22 @@ constexpr double mostError = 4;
 TEST(IrisModelsTest, EyesAreEnrolledFromTheirPicturesAlone) {
   constexpr KUInt64 eyeCount = 6, pictureCount = 2;
   std::vector<std::pair<KUInt64, KRef<KERecord>>> records;
+  double errors = 0;
   for (KUInt64 eye = newEyes; eye < newEyes + eyeCount; eye++)
     for (KUInt64 picture = 0; picture < pictureCount; picture++) {
       const KEyeLook look = KChooseEyeLook(eye, picture, {.wear = 0});
       const KEyeShape shape(eye, look);
       const KRef<KEAttributes> found = Enrol(KDrawEye(eye, look));
       if (found->status != Status::Ok) continue;
-      EXPECT_LT(MeanError(found->inner.points, shape.pupil), mostError) << eye;
-      EXPECT_LT(MeanError(found->outer.points, shape.iris), mostError) << eye;
+      for (const double error :
+           {MeanError(found->inner.points, shape.pupil), MeanError(found->outer.points, shape.iris)}) {
+        EXPECT_LT(error, mostError) << eye;
+        errors += error;
+      }
       records.emplace_back(eye, found->record);
     }
   EXPECT_GE(records.size(), eyeCount * pictureCount - 1);
+  EXPECT_LT(errors / double(2 * records.size()), 0.7);
   for (const auto& [eye, probe] : records) {
     KemMatcherData data;
     K_OK(KemPrepareProbe(&data, *probe, {}));
