@@ -87,7 +87,7 @@ KResult SendPicture(HKImage hImage, HKImage* phBack) {
   KRef<KBuffer> file;
   KDateTime date;
   K_TRY(CreateTransaction(version, transaction.Out()));
-  K_TRY(ANType1RecordGetDate(static_cast<HANType1Record>(&*transaction->records[0]), &date));
+  K_TRY(ANType1RecordGetDate(static_cast<HANType1Record>(HANRecord(transaction->records[0])), &date));
   K_TRY(getType(type.Out()));
   K_TRY(ANImageRecordCreate(type, version, -1, KInt32(compression), 0, created.Out()));
   const auto hRecord = static_cast<Record*>(&*created);

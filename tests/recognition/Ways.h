@@ -100,7 +100,7 @@ KResult SendToPolice(HKFRecord hPrint, HKFRecord* phBack) {
   K_TRY(ANTemplateAddRecord(transaction, record));
   K_TRY(isXml ? SaveAsXml(transaction, file.Out()) : KObjectSaveToMemoryN(transaction, 0, file.Out()));
   K_TRY(ANTemplateCreateFromMemory(file, ANValidationLevel::Standard, encoding, 0, nullptr, read.Out()));
-  return ANType9RecordToKFRecord(static_cast<HANType9Record>(&*read->records[1]), 0, phBack);
+  return ANType9RecordToKFRecord(static_cast<HANType9Record>(HANRecord(read->records[1])), 0, phBack);
 }
 
 struct Way {

@@ -77,8 +77,8 @@ template <KInt32 tileCount>
 }
 #endif
 
-void KFLineSums::Sum(KInt32 row, const KInt32* columns, const KUInt8* orientation, const KUInt8* marks,
-                     KInt32 count, KInt32* sums) const {
+void KFLineSums::Sum(KInt32 row, const KInt32* columns, const KUInt8* orientation,
+                     [[maybe_unused]] const KUInt8* marks, KInt32 count, KInt32* sums) const {
   const KInt16* stackRow = &stacks[(row + reach) * stride + reach * tileSize];
 #if defined(__x86_64__)
   if (count >= 4 && __builtin_cpu_supports("avx2"))
