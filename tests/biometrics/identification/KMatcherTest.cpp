@@ -101,7 +101,15 @@ TEST(KMatcherTest, OneOfManyRecordsIsLikeAnybodys) {
   }
   EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(10, stranger))), score);
   EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(100, stranger))), score - 10);
-  EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(100, again))), Verify(matcher, *person, *again));
+  const KInt32 own = Verify(matcher, *person, *again);
+  EXPECT_EQ(Verify(matcher, *person, *Pack(std::vector(100, again))), own);
+  // Fingers that match together are no chance, even where none of them is decisive.
+  const KInt32 factor = 150'000 / own;
+  K_OK(KMSetParameter(matcher, kmFingerPart + 1, kfmLowSpeedK, &factor));
+  const KInt32 less = Verify(matcher, *person, *again);
+  EXPECT_LT(less, 200);
+  EXPECT_EQ(Verify(matcher, *Pack(std::vector(20, person)), *Pack(std::vector(20, again))),
+            (less * 5 + 1) / 2);
 }
 
 TEST(KMatcherTest, AChangedFactorCountsInTheNextVerification) {
