@@ -23,6 +23,7 @@ void WriteCovers(const std::vector<KnownFace>& faces, Pictures& pictures) {
       if (KLCropFace(hImage, axis, shape, crop.Out()) >= 0) pictures.Add(*crop, {mask, cover, bad});
     };
     add(face.image, 0, 0);
+    add(WithGlasses(*face.image, face.eyes, false), 0, 0);  // which cover nothing
     add(WithMask(*face.image, face.points), 1, 0);
     add(WithCover(*face.image, face.points, *faces[i - 1].image), 0, 1);
   }
