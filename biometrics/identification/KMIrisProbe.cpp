@@ -56,7 +56,8 @@ KResult IrisProbe::Match(const KMatchingParams& params, Stored storedTemplate, H
   KListOf<KMBestMatch> matches;
   K_TRY(KMMatchRecords(KInt32(records.size()), KInt32(gallery.size()), findTrait, compare,
                        hDetails ? &hDetails->irisDetails : nullptr, &matches));
-  *pScore = KMFuseMatches(matches, params.irises.normalizeScore);
+  constexpr KSizeType eyesOfAPerson = 2;
+  *pScore = KMFuseMatches(matches, params.irises.normalizeScore, eyesOfAPerson);
   return 0;
 }
 

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <bit>
+#include <functional>
 #include <map>
 #include <ranges>
 #include <vector>
@@ -89,7 +91,8 @@ KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate,
   KListOf<KMBestMatch> matches;
   K_TRY(KMMatchRecords(probeCount, galleryCount, findTrait, compare,
                        hDetails ? &hDetails->fingerDetails : nullptr, &matches));
-  *pScore = KMFuseMatches(matches, fingers.normalizeScore);
+  constexpr KSizeType fingersOfAPerson = 10;
+  *pScore = KMFuseMatches(matches, fingers.normalizeScore, fingersOfAPerson);
   return 0;
 }
 
@@ -151,18 +154,31 @@ BestMatches KeepBest(const auto& matches, KInt32 KMBestMatch::*key) {
   return bests;
 }
 
+// Records without a position may seem to show more than a person has. The best count, chosen from all.
+void KeepBestTraits(std::vector<KMBestMatch>& bests, KSizeType traitLimit) {
+  if (bests.size() <= traitLimit) return;
+  KInt32 comparedCount = 0;
+  for (const KMBestMatch& best : bests) comparedCount += best.comparedCount;
+  std::ranges::sort(bests, std::greater(), &KMBestMatch::score);
+  bests.resize(traitLimit);
+  for (KMBestMatch& best : bests) best.comparedCount = comparedCount / KInt32(traitLimit);
+}
+
 }  // namespace
 
 // Other impressions tell little new: whoever repeats a record often enough would be like everybody.
-KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore) {
+KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore, KSizeType traitLimit) {
   const BestMatches traits = KeepBest(matches, &KMBestMatch::trait);
   // A stored record without a position may be alike to several traits, but is of one.
   const BestMatches records = KeepBest(std::views::values(traits), &KMBestMatch::galleryIndex);
+  const auto values = std::views::values(records);
+  std::vector<KMBestMatch> bests(values.begin(), values.end());
+  KeepBestTraits(bests, traitLimit);
   KInt64 sum = 0;
-  for (const KMBestMatch& best : std::views::values(records))
+  for (const KMBestMatch& best : bests)
     sum += normalizesScore ? KMBestOfScore(best.comparedCount, best.score) : best.score;
   const KInt32 total = KInt32(std::min<KInt64>(sum, K_INT_MAX));
-  return normalizesScore ? KMNormalizeCountScore(KInt32(records.size()), total) : total;
+  return normalizesScore ? KMNormalizeCountScore(KInt32(bests.size()), total) : total;
 }
 
 KResult KMCreateFingerProbe(const KMatchingParams& params, Stored storedTemplate, KMProbePtr* pProbe) {

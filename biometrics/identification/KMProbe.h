@@ -103,5 +103,6 @@ KResult KMMatchRecords(KInt32 probeCount, KInt32 galleryCount, FindTrait findTra
   return 0;
 }
 
-// The best matches of all traits together are the score.
-KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore);
+// The best matches of all traits together are the score. Nobody has more of these than the limit.
+KInt32 KMFuseMatches(const KListOf<KMBestMatch>& matches, bool normalizesScore,
+                     KSizeType traitLimit = K_INT_MAX);

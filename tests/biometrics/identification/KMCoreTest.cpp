@@ -116,10 +116,11 @@ TEST(KMCoreTest, ComparesEachFingerWithThoseThatItMayBe) {
 }
 
 TEST(KMCoreTest, EachTraitCountsOnce) {
-  const auto fuse = [](std::initializer_list<KMBestMatch> matches, bool normalizesScore = true) {
+  const auto fuse = [](std::initializer_list<KMBestMatch> matches, bool normalizesScore = true,
+                       KSizeType traitLimit = 10) {
     KListOf<KMBestMatch> list;
     for (const KMBestMatch& match : matches) EXPECT_EQ(list.Add(match), 0);
-    return KMFuseMatches(list, normalizesScore);
+    return KMFuseMatches(list, normalizesScore, traitLimit);
   };
   const KMBestMatch thumb{.score = 60, .trait = 1, .comparedCount = 1}, index{60, 1, 2, 1},
       worse{20, 0, 1, 1}, none{0, 0, 1, 1}, alone{};
@@ -131,6 +132,9 @@ TEST(KMCoreTest, EachTraitCountsOnce) {
     EXPECT_EQ(fuse({other, thumb}, false), 60);
   }
   EXPECT_EQ(fuse({index, {50, 1, 3, 1}}), 57);  // the record has no position, and is alike to two fingers
+  const KMBestMatch left{60, 0, -1, 2}, right{50, 1, -2, 2}, again{40, 2, -3, 2};
+  EXPECT_EQ(fuse({again, left, right}, true, 2),
+            KMNormalizeCountScore(2, 55 + 45));  // the best of three each
 }
 
 TEST(KMCoreTest, ImpressionsOfOneFingerAreNoSeveralFingers) {
