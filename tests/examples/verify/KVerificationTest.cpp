@@ -154,6 +154,24 @@ TEST_F(VerificationTest, CutsAPrintOutOfAPage) {
   EXPECT_NE(told.find("the same finger"), std::string::npos) << told;
 }
 
+TEST_F(VerificationTest, TakesTheResolutionThatAPrintHandOrPageCanHave) {
+  constexpr struct {
+    KUInt32 width, height;
+    KSingle stated, refused;
+  } cases[] = {{360, 440, 300, 0},     {360, 440, 96, 96},   {1600, 1500, 500, 0},
+               {1600, 1500, 250, 250}, {2550, 3300, 300, 0}, {3508, 2480, 300, 0}};
+  for (const auto& [width, height, stated, refused] : cases) {
+    SCOPED_TRACE(testing::Message() << width << " x " << height << " at " << stated);
+    KRef<KImage> image, print;
+    KSingle refusedResolution;
+    K_OK(KImageCreate(kpfGrayscale8U, width, height, 0, 0, image.Out()));
+    image->horzResolution = image->vertResolution = stated;
+    K_OK(KPrintImageFromImage(image, print.Out(), &refusedResolution));
+    EXPECT_EQ(refusedResolution, refused);
+    EXPECT_EQ(print->horzResolution, refused > 0 ? 500 : stated);
+  }
+}
+
 TEST_F(VerificationTest, SaysThatTheFolderCannotBeWrittenTo) {
   const KTestFolder folder;  // that nobody has made
   KRef<KImage> print;
