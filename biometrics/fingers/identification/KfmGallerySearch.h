@@ -1,7 +1,18 @@
 // One finger sought among all records of a store.
 //
-//   KfmGallerySearch search(store, params, probe, threshold, maxResultCount);
-//   // On each thread that shall help, with a KfmMatchingData of its own:
+//   KfmGalleryStore store;
+//   // For each finger that is known:
+//   K_TRY(KfmTurboRecordFromRecord(params, hRecord, {}, &turbo));
+//   K_TRY(KfmGalleryRecordCreate(params, turbo, &galleryRecord));
+//   K_TRY(KfmGalleryStoreAdd(&store, &galleryRecord, 1, id));
+//   // For the one that is sought:
+//   K_TRY(KfmTurboDataPrepare(params, hShown, {}, &probe));
+//   K_TRY(KfmGalleryStoreIdentify(store, params, *probe, threshold, maxResultCount, &results));
+//
+// Several threads search together:
+//
+//   KfmGallerySearch search(store, params, *probe, threshold, maxResultCount);
+//   // On each, with a KfmMatchingData of its own:
 //   K_TRY(search.Run(data));
 //   // When all have returned:
 //   K_TRY(search.GetResults(&results));
