@@ -148,7 +148,10 @@ KResult Enrol(const fs::path& person, const std::string& fileName) {
   const char* what;
   K_TRY(CreateTemplate(fileName, &what, created.Out()));
   fs::create_directories(person, noFolder);
-  K_TRY(KFileSave((person / fs::path(fileName).filename()).string() + ".kft", created->ptr, created->size));
+  fs::path file;
+  for (int number = 1; file.empty() || fs::exists(file); number++)
+    file = person / (std::to_string(number) + ".kft");
+  K_TRY(KFileSave(file.string(), created->ptr, created->size));
   std::printf("%s: enrolled by the %s\n", fileName.c_str(), what);
   return 0;
 }
