@@ -49,6 +49,7 @@ KResult CheckParams(const KSParamsExtract* pParamsExtract, const KSParamsStream*
                 "is out of range");
   K_ARGUMENT_AS(FrameLengthAt(*pParamsStream, sampleRate) >= 1, u"extractionSampleRate", keArgumentOutOfRange,
                 "is out of range");
+  if (!pParamsExtract->extractTextDependentFeatures) return 0;
   for (const KDouble sigma : pParamsExtract->sigmas)  // others would be refused once the phrase was spoken
     K_ARGUMENT_AS(sigma >= leastSigma && sigma <= mostSigma, u"sigmas", keArgumentOutOfRange,
                   "is out of range");

@@ -155,6 +155,9 @@ TEST(KSExtractionTest, RefusesWhatCannotWork) {
   params = {};
   params.sigmas[1] = 0;
   K_FAILS("-12 sigmas is out of range (sigmas)", KSExtractInit(&params, &stream, &run, 0));
+  params.extractTextDependentFeatures = false;  // which alone uses them
+  K_OK(KSExtractInit(&params, &stream, &run, 0));
+  run = {};
   params = {};
   stream.inertiaCoefficient = -1;  // phrases that end before they start
   K_FAILS("-12 inertiaCoefficient is out of range (inertiaCoefficient)",
