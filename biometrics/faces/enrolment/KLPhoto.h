@@ -15,5 +15,5 @@
 // before, with the rectangle of the face or its eyes and mouth. Of several faces the best one counts.
 //
 // The status, which the photo gets as well, says why there is no template. A face that is there, but too
-// small or leaning too far, is TooFar or BadPose.
+// small, too large or leaning too far, is TooFar, TooClose or BadPose.
 KResult KLCreateTemplateFromPhoto(HKFace hFace, const KLParams* pParams, KBiometricStatus* pStatus);
