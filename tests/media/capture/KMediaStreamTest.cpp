@@ -100,9 +100,9 @@ TEST(KMediaStreamTest, HearsTheLastMomentsOfASound) {
 // Codecs of sound need the pieces before.
 TEST(KMediaStreamTest, HearsAllFromTheFirstSampleAfterASeek) {
   const Films films;
-  for (const char* name : {"sound.m4a", "sound.mp3", "sound.opus"}) {
+  for (const char* name : {"sound.m4a", "sound.mp3", "sound.opus", "sound.ogg"}) {
     std::unique_ptr<KMediaStream> stream;
-    K_OK(KMediaStreamOpenFile(films.Make(name, "-f lavfi -i sine=duration=2:sample_rate=48000"),
+    K_OK(KMediaStreamOpenFile(films.Make(name, "-f lavfi -i sine=duration=4:sample_rate=48000"),
                               KMediaType::Audio, &stream));
     std::vector<KInt16> whole;
     for (const KMediaSample& sample : ReadAll(*stream)) {
@@ -110,16 +110,19 @@ TEST(KMediaStreamTest, HearsAllFromTheFirstSampleAfterASeek) {
       const auto* pSamples = static_cast<const KInt16*>(sample.data->ptr);
       whole.insert(whole.end(), pSamples, pSamples + sample.data->size / sizeof(KInt16));
     }
-    K_OK(stream->Seek(KTicksPerSecond));
-    KMediaSample sample;
-    K_OK(stream->Read(&sample));
-    ASSERT_TRUE(sample.data) << name;
-    const auto* pSamples = static_cast<const KInt16*>(sample.data->ptr);
-    const KSizeType start = KSizeType(std::lround(double(sample.timeStamp.ticks) * 48000 / KTicksPerSecond));
-    int difference = 0;
-    for (KSizeType i = 0; i < 4800; i++)
-      difference = std::max(difference, std::abs(pSamples[i] - whole[start + i]));
-    EXPECT_LT(difference, 100) << name;  // of 4096
+    for (const double time : {1., 3.85}) {
+      K_OK(stream->Seek(KInt64(time * KTicksPerSecond)));
+      KMediaSample sample;
+      K_OK(stream->Read(&sample));
+      ASSERT_TRUE(sample.data) << name;
+      const auto* pSamples = static_cast<const KInt16*>(sample.data->ptr);
+      const KSizeType start =
+          KSizeType(std::lround(double(sample.timeStamp.ticks) * 48000 / KTicksPerSecond));
+      int difference = 0;
+      for (KSizeType i = 0; i < 4800; i++)
+        difference = std::max(difference, std::abs(pSamples[i] - whole[start + i]));
+      EXPECT_LT(difference, 100) << name << " " << time;  // of 4096
+    }
   }
 }
 
