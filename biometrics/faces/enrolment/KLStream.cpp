@@ -265,7 +265,8 @@ KResult CheckSettings(const KLParams& params) {
   const KLStreamParams& stream = params.stream;
   K_VALID_ENUM(stream.livenessMode);
   K_IN_RANGE(stream.maximalRecordsPerTemplate, 1, K_INT_MAX);
-  K_IN_RANGE(stream.generalizationMethod, 0, 1);
+  K_ARGUMENT(stream.generalizationMethod == 0 || stream.generalizationMethod == 1,
+             stream.generalizationMethod, keArgumentEnum, "is an invalid enum value");
   K_IN_RANGE(stream.linkageMethod, 0, 6);
   if (stream.livenessMode != KLivenessMode::None && !params.featurePoints.useFacialFeaturePoints)
     return KErrorReportW(keArgument, u"Liveness needs the feature points: useFacialFeaturePoints is off");

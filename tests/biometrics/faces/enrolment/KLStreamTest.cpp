@@ -325,7 +325,7 @@ TEST(KLStreamTest, RefusesAtTheStartWhatWouldFailInTheEnd) {
   EXPECT_EQ(start([](P& p) { p.stream.maximalRecordsPerTemplate = 0; }),
             "-12 stream.maximalRecordsPerTemplate is out of range (stream.maximalRecordsPerTemplate)");
   EXPECT_EQ(start([](P& p) { p.stream.generalizationMethod = 2; }),
-            "-12 stream.generalizationMethod is out of range (stream.generalizationMethod)");
+            "-16 stream.generalizationMethod is an invalid enum value (stream.generalizationMethod)");
   EXPECT_EQ(start([](P& p) { p.stream.linkageMethod = 7; }),
             "-12 stream.linkageMethod is out of range (stream.linkageMethod)");
   EXPECT_EQ(start([](P& p) { p.extraction.templateSize = KTemplateSize::Large; }),
