@@ -1,6 +1,5 @@
 // Pictures go many ways before somebody is enrolled from them, and who is in them stays the same.
 
-#include "media/image/KImageCopy.h"
 #include "media/image/KImageFormat.h"
 #include "media/image/KImageReader.h"
 #include "media/image/KImageResample.h"
@@ -10,6 +9,7 @@
 #include "standards/ansinist/pictures/ANType14Record.h"
 #include "standards/iso/faces/FcrImages.h"
 #include "standards/iso/fingers/FirImages.h"
+#include "tests/biometrics/fingers/enrolment/KFTestExtraction.h"
 #include "tests/recognition/Ways.h"
 
 namespace {
@@ -35,13 +35,9 @@ KResult SaveHalf(HKImage hImage, HKImage* phBack) {
 
 KResult PutOnPage(HKImage hImage, HKImage* phBack) {
   constexpr KUInt32 margin = 750;
-  KRef<KImage> page;
-  K_TRY(KImageCreate(kpfGrayscale8U, hImage->width + 2 * margin, hImage->height + 2 * margin, 0, 0,
-                     page.Out()));
-  for (KUInt32 y = 0; y < page->height; y++) std::fill_n(page->Row(y), page->width, 255);
-  page->horzResolution = page->vertResolution = 500;
-  K_TRY(KImageCopy(hImage, page, margin, margin));
-  return KCopyOut(page, phBack);
+  return KCopyOut(
+      KFTestOnPaper(*hImage, hImage->width + 2 * margin, hImage->height + 2 * margin, margin, margin),
+      phBack);
 }
 
 template <BdifStandard standard, const KVersion& version, FirImageCompressionAlgorithm compression>

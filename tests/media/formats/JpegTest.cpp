@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "core/object/KArray.h"
 #include "core/object/KProperty.h"
 #include "core/services/streams/KMemoryStream.h"
 #include "core/services/streams/KStreamWrapper.h"
@@ -122,9 +121,8 @@ TEST(JpegTest, KeepsEachPixelOfLosslessFiles) {
 
 TEST(JpegTest, WritesWhiteAsWhite) {  // also of images whose values run the other way
   const KRef<KImage> image = ImageOf(kpfGrayscale8U, 8, 8, Bytes(64, 250));
-  const KUInt8 ends[] = {255, 0};
-  K_OK(KValueCreateArray(KUInt8TypeOf, &ends[0], 1, 1, KAttributes::None, image->minValue.Out()));
-  K_OK(KValueCreateArray(KUInt8TypeOf, &ends[1], 1, 1, KAttributes::None, image->maxValue.Out()));
+  image->minValue = ByteArray(255);
+  image->maxValue = ByteArray(0);
   for (const bool isLossless : {false, true})
     EXPECT_EQ(
         KTestSavedAndRead(image, Jpeg(), isLossless ? LosslessInfo(image) : KRef<KImageInfo>())->Row(0)[0],

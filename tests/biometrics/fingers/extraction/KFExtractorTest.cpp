@@ -4,6 +4,7 @@
 
 #include "biometrics/fingers/matching/KFMatcher.h"
 #include "tests/biometrics/fingers/matching/KFTestRecords.h"
+#include "tests/media/image/Images.h"
 
 namespace {
 
@@ -100,10 +101,7 @@ TEST(KFExtractorTest, RefusesWhatIsNoPrint) {
   K_OK(KImageCreate(kpfRgb8U, 100, 100, 0, 0, e.image.Out()));
   K_FAILS("-10 hImage is invalid (hImage)", e.Run());
   Extraction negative;
-  KRef<KArray> white;
-  const KUInt8 level = 0;
-  K_OK(KValueCreateArray(KUInt8TypeOf, &level, sizeof level, 1, KAttributes::None, white.Out()));
-  K_OK(KImageSetMaxValue(negative.image, white));
+  K_OK(KImageSetMaxValue(negative.image, ByteArray(0)));
   K_FAILS("-10 The specified hImage has non-default min or max value", negative.Run());
   K_OK(KImageCreate(kpfGrayscale8U, 300, 300, 0, 0, e.image.Out()));  // nothing on it
   K_OK(KImageSetHorzResolution(e.image, 500));
