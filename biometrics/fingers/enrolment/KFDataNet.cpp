@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "biometrics/fingers/identification/KfmRelation.h"
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
 #include "biometrics/model/KFVector.h"
 #include "knet/KBlobImages.h"

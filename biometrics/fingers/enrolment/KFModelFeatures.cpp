@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "knet/KBlobImages.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "biometrics/fingers/enrolment/KNfiq2.h"
-#include "biometrics/fingers/segmentation/KFModel.h"
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/model/KBiometricTypes.h"
 #include "media/image/KImageCopy.h"
 #include "media/image/KImageWriter.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
 #include "knet/KBlobImages.h"
 #include "media/image/KImageCopy.h"

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
 #include "biometrics/fingers/segmentation/KFSlapClassifiers.h"
 #include "knet/KBlobImages.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/fingers/segmentation/KFModel.h"
 #include "knet/KBlobImages.h"
 #include "media/image/KImageResample.h"

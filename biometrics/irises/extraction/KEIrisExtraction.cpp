@@ -1,6 +1,6 @@
 #include "biometrics/irises/extraction/KEIrisExtraction.h"
 
-#include "biometrics/fingers/segmentation/KFModel.h"
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/irises/extraction/KEIrisEncoding.h"
 #include "biometrics/irises/extraction/KEIrisFeatures.h"
 #include "biometrics/irises/extraction/KEIrisImage.h"

@@ -300,7 +300,7 @@ KResult TransactionReader::Read() {
     K_TRY(ReadRecord(entry, &isStopped));
     if (isStopped) break;
   }
-  K_TRY(ANContentRewrite(hTemplate));
+  K_TRY(ANContentCorrect(hTemplate));
   if (isStopped) return 0;
   K_TRY(CheckEnd());
   return ANTemplateFinishReading(hTemplate, flags);

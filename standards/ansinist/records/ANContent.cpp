@@ -148,7 +148,8 @@ static bool IsRight(const ANTemplate& transaction) {
   }
   return true;
 }
-KResult ANContentRewrite(HANTemplate hTemplate) {
+
+KResult ANContentCorrect(HANTemplate hTemplate) {
   if (IsRight(*hTemplate)) return 0;
   const HANRecord hType1Record = hTemplate->records[0];
   if (!hType1Record->Find(anContentField)) K_TRY(ANRecordAddField(hType1Record, anContentField, nullptr));

@@ -15,4 +15,4 @@ KResult ANContentRead(HANRecord hType1Record, KUInt32 flags, KListOf<ANContentEn
 KResult ANContentAdd(HANRecord hType1Record, HANRecord hRecord);  // at the end
 KResult ANContentRemove(HANRecord hType1Record, KInt32 index, KInt32 count);
 KResult ANContentUpdateIdc(HANRecord hRecord);    // nothing when it is in no transaction
-KResult ANContentRewrite(ANTemplate* hTemplate);  // unless it is right: others may write "01" for 1
+KResult ANContentCorrect(ANTemplate* hTemplate);  // what is right stays: others may write "01" for 1

@@ -256,7 +256,7 @@ KResult ANTemplateAddRecord(HANTemplate hTemplate, HANRecord hRecord, KBoolean u
   K_TRY(KListEnsureFree(&records, 1));
   if (updateCnt && index > 0) K_TRY(ANContentAdd(records[0], hRecord));
   K_TRY(records.Join(hTemplate, index, hRecord));
-  if (updateCnt && index == 0) K_TRY(ANContentRewrite(hTemplate));
+  if (updateCnt && index == 0) K_TRY(ANContentCorrect(hTemplate));
   hTemplate->isValidated = false;
   if (pIndex) *pIndex = index;
   return 0;

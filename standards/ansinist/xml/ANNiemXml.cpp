@@ -152,10 +152,9 @@ KResult TransactionReader::CheckContent(KXmlElement root) const {
                                     flags & AN_COLLECT_CONFORMANCE_RESULTS,
                                     {anContentField, -1, bctStructure, bctFailed, keFormat},
                                     u"Transaction content (CNT) field in Type-1 record doesn't correspond to "
-                                    u"actual records in ANSI/NIST XML "
-                                    u"file",
+                                    u"actual records in ANSI/NIST XML file",
                                     root.Name()));
-  return ANContentRewrite(hTemplate);
+  return ANContentCorrect(hTemplate);
 }
 
 }  // namespace

@@ -24,7 +24,10 @@ auto OrVendor(auto& value, auto& vendorValue, auto place) {
       [=, &value, &vendorValue](auto code) mutable {
         const bool isVendor = code >= 0x80;
         BdifSet(vendorValue, isVendor ? code : 0);
-        isVendor ? BdifSet(value, decltype(code)(T::Vendor)) : BdifSet(place, code);
+        if (isVendor)
+          BdifSet(value, decltype(code)(T::Vendor));
+        else
+          BdifSet(place, code);
       }};
 }
 auto SourceType(auto& capture) {

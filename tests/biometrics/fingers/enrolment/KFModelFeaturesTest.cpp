@@ -1,6 +1,6 @@
 #include "biometrics/fingers/enrolment/KFModelFeatures.h"
 
-#include "biometrics/fingers/segmentation/KFModel.h"
+#include "biometrics/fingers/pixels/KFPrintImage.h"
 #include "biometrics/model/KFRecordQuality.h"
 #include "biometrics/model/KFRecordStorage.h"
 #include "tests/biometrics/fingers/enrolment/KFTestModels.h"
