@@ -76,9 +76,9 @@ KResult FingerProbe::Match(const KMatchingParams& params, Stored storedTemplate,
   const KInt32 probeCount = KInt32(records.size()), galleryCount = KInt32(gallery.size());
   const KInt32 fingerCount = std::max(1, std::min(probeCount, galleryCount));
   const auto findTrait = [&](KInt32 p, KInt32 g) -> KInt32 {
-    const KUInt32 fingers =
+    const KUInt32 common =
         records[KSizeType(p)]->record.positionMask & gallery[KSizeType(g)].turbo.positionMask;
-    return fingers == 0 ? kmNoTrait : std::has_single_bit(fingers) ? KInt32(fingers) : kmUnknownTrait;
+    return common == 0 ? kmNoTrait : std::has_single_bit(common) ? KInt32(common) : kmUnknownTrait;
   };
   const auto compare = [&](KInt32 p, KInt32 g, HKFMatchingDetails hRecordDetails, KInt32* pRecordScore) {
     const KfmGallerySide stored(gallery[KSizeType(g)]);

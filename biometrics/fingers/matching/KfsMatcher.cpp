@@ -100,6 +100,20 @@ KInt32 FuseFingers(const KListOf<Best>& bests, KInt32 Best::*finger) {
   return Fuse(sum, count);
 }
 
+KInt32 FuseAll(const KListOf<Best>& bests, KInt32 probeCount) {
+  KInt64 sum = 0, sumAmongTen = 0;
+  for (const Best& best : bests) {
+    sum += best.score;
+    sumAmongTen += best.ScoreAmongTen();
+  }
+  KInt32 score = Fuse(sum, probeCount);
+  if (score < decisive) score = Fuse(sumAmongTen, probeCount);
+  if (probeCount > 1 && score < decisive)
+    for (const auto finger : {&Best::probeFinger, &Best::galleryFinger})
+      score = std::min(score, FuseFingers(bests, finger));
+  return score;
+}
+
 KResult FindBest(KfsMatcher& matcher, const KfsMatcher::Probe& probe, const KListOf<StoredRecord>& records,
                  KfsmMatchingDetails::Entry* pEntry, Best* pBest) {
   for (KInt32 i = 0; i < records.count; i++) {
@@ -228,27 +242,18 @@ KResult KfsmIdentifyNext(HKfsMatcher hMatcher, const void* pGallery, KSizeType g
     for (KInt32 i = 0; i < probes.count; i++) K_TRY(pDetails->entries.Add({}));
   }
   KListOf<Best> bests;
-  KInt64 sum = 0, sumAmongTen = 0;
-  KInt32 comparedCount = 0;
-  for (KInt32 i = 0; i < probes.count; i++) {
+  KInt64 sum = 0;
+  bool isRefused = false;  // after the first fingers
+  for (KInt32 i = 0; i < probes.count && !isRefused; i++) {
     Best best{.probeFinger = FingerOf(probes[i].position, i)};
     K_TRY(FindBest(*hMatcher, probes[i], records, pDetails ? &pDetails->entries[i] : nullptr, &best));
     if (best.candidateCount == 0) continue;
     K_TRY(bests.Add(best));
     sum += best.score;
-    sumAmongTen += best.ScoreAmongTen();
-    comparedCount++;
-    if (comparedCount == hMatcher->minMatchedFingerCount &&
-        Fuse(sum, comparedCount) < hMatcher->minMatchedFingerCountThreshold) {
-      sum = sumAmongTen = 0;
-      break;
-    }
+    isRefused = bests.count == hMatcher->minMatchedFingerCount &&
+                Fuse(sum, bests.count) < hMatcher->minMatchedFingerCountThreshold;
   }
-  KInt32 score = Fuse(sum, probes.count);
-  if (score < decisive) score = Fuse(sumAmongTen, probes.count);
-  if (probes.count > 1 && score < decisive)
-    for (const auto finger : {&Best::probeFinger, &Best::galleryFinger})
-      score = std::min(score, FuseFingers(bests, finger));
+  const KInt32 score = isRefused ? 0 : FuseAll(bests, probes.count);
   *pScore = score < hMatcher->matchingThreshold ? 0 : score;
   if (pDetails) pDetails->score = *pScore;
   return 0;

@@ -112,6 +112,18 @@ TEST(KMatcherTest, OneOfManyRecordsIsLikeAnybodys) {
             (less * 5 + 1) / 2);
 }
 
+TEST(KMatcherTest, LowScoresOfTheFirstFingersMayEndAComparison) {
+  const KRef<KBuffer> finger = KFTestExtract(KDrawFinger(1), 1), other = KFTestExtract(KDrawFinger(3), 1),
+                      otherFirst = Pack({other, finger});
+  const KInt32 count = 1;
+  KRef<KMatcher> matcher;
+  K_OK(KMCreate(matcher.Out()));
+  EXPECT_GT(Verify(matcher, *otherFirst, *finger), 0);
+  K_OK(KMSetParameter(matcher, kmFingerPart, kfsmMinMatchedFingerCount, &count));
+  EXPECT_EQ(Verify(matcher, *otherFirst, *finger), 0);
+  EXPECT_GT(Verify(matcher, *Pack({finger, other}), *finger), 0);
+}
+
 TEST(KMatcherTest, AChangedFactorCountsInTheNextVerification) {
   const KRef<KBuffer> record = KFTestExtract(KDrawFinger(1), 1);
   KRef<KMatcher> matcher;
