@@ -94,8 +94,8 @@ TEST_F(DeviceRegistryTest, SubscribersHearWhatComesAndGoes) {
 TEST_F(DeviceRegistryTest, NobodyHearsWhatWasBefore) {
   {
     Listener former;
-    Write("1-1", "idVendor", "0001");
     Write("1-1", "product", "old");
+    Write("1-1", "idVendor", "0001");  // by which it is a device
     EXPECT_EQ(former.Next(), "+old");
   }
   std::filesystem::remove_all(root / "bus");
