@@ -15,7 +15,8 @@ enum : KUInt32 {  // for saving and for loading
   KFR_SKIP_CURVATURES = 0x00200000,
   KFR_SKIP_GS = 0x00400000,
   KFR_SKIP_EXTRA_SUB_RECORDS = 0x01000000,  // for loading, as is the next one
-  KFR_DECODE_ON_DEMAND = 0x08000000,        // minutiae are read, and checked, when they are needed
+  KFR_DECODE_ON_DEMAND = 0x08000000,        // minutiae are read, and checked, when they are needed:
+                                            // only one thread at a time may use the record, also to read
   KFR_SAVE_V1 = 0x10000000,                 // without a version: the one for the record's position
   KFR_SAVE_V2 = 0x20000000,
   KFR_SAVE_V3 = 0x30000000,
