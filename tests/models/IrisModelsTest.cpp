@@ -48,7 +48,7 @@ double MaskedPart(const KImage& mask, const KEyeRing& iris) {
 }
 
 constexpr KUInt64 newEyes = 7000000;  // networks have seen others
-constexpr double mostError = 4;
+constexpr double mostError = 3;
 
 }  // namespace
 
