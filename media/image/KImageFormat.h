@@ -1,5 +1,6 @@
 // File formats of images. To add one: write its info, reader and writer types in a folder of its own under
-// media/formats, with a KImageFormatCreate... that declares it, and give it a line in the list below.
+// media/formats, with a KImageFormatCreate... that declares it, and give it a line in the list below. Put a
+// small file of it into tests/media/formats/samples: a test damages it in many ways.
 
 #pragma once
 

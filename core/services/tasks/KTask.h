@@ -10,7 +10,8 @@
 //   }
 //
 // When the operation is canceled or has failed, what has not begun to run is skipped. Procedures tell of
-// failures by their result: an exception that leaves one ends the process.
+// failures by their result. An exception that leaves one ends the process, except for std::bad_alloc: that
+// fails with keOutOfMemory.
 
 #pragma once
 

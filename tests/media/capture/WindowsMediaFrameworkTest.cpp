@@ -81,7 +81,7 @@ TEST_F(WindowsMediaFrameworkTest, TakesWhatTheMachineHas) {
     KInt32 count;
     K_OK(KMediaFrameworkGetSources(framework, KMediaType::Video, 0, &arhCameras, &count));
     EXPECT_EQ(count, library == std::string("none") ? 0 : 1) << library;
-    K_OK(KObjectFreeArray(reinterpret_cast<HKObject*>(arhCameras), count));
+    K_OK(KObjectFreeArray(arhCameras, count));
   }
   platform::RemoveDevice("camera");
 }
