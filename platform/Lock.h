@@ -21,6 +21,9 @@ struct RecursiveLock {
 
 inline constexpr RecursiveLock readyLock{PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP, 1};  // for static locks
 
+// No other thread has the lock while this process is forked: the new one finds it free. For one lock only.
+void HoldWhileForking(RecursiveLock& lock);
+
 struct SharedLock {
   pthread_rwlock_t lock;
   std::uint32_t ready;

@@ -17,6 +17,17 @@ Error CurrentThreadFinished(WaitObject** ppFinished);  // one more reference of 
 
 std::int32_t CurrentThreadId();
 std::int32_t CurrentProcessId();
+
+// Of what has threads: the process that made it. One that is forked there gets a copy without them, and would
+// wait for ever for their end, or for a lock that one of them held.
+class HomeProcess {
+ public:
+  bool IsCurrent() const { return id == CurrentProcessId(); }
+
+ private:
+  const std::int32_t id = CurrentProcessId();
+};
+
 void SleepFor(std::int32_t milliseconds);  // 0 gives up the rest of the time slice
 
 struct Slot {

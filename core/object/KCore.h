@@ -1,5 +1,8 @@
 // The core's own life, and the modules that stand on it. The first call of any type getter starts it;
 // shut-down is explicit, in reverse order, and final. The caller's own threads have to end before it.
+//
+// Processes are forked while no other thread works with these libraries and no media reader is open: the
+// child would get their locks, but not the threads that release them.
 
 #pragma once
 

@@ -5,7 +5,8 @@
 //   K_TRY(KScannerFamiliesPlug(manager, u"Upek"));                  (devices/modules/KScannerFamilies.h)
 //   K_TRY(KDeviceManagerGetDevices(manager, &arhDevices, &count));
 //
-// Modules are there once in a program, and so is their manager. Who listens to a capture neither plugs nor
+// Modules are there once in a program, and so is their manager. A forked process leaves the scanners to its
+// parent: all that it does with the manager is to let go of it. Who listens to a capture neither plugs nor
 // refreshes: that may be waiting for the capture's end.
 
 #pragma once
@@ -26,6 +27,7 @@ struct KDeviceManager final : KObject {
 
   std::shared_ptr<KDeviceRefreshing> refreshing;  // the thread that does, with its own
   int subscription = 0;                           // to the registry of present devices; 0: none
+  const platform::HomeProcess process;
 
   KResult Init() override;
   KResult Close() override;

@@ -5,11 +5,13 @@
 #include "core/object/KArray.h"
 #include "media/capture/KMediaFramework.h"
 #include "media/capture/LibVlc.h"
+#include "platform/Thread.h"
 
 struct VlcFramework final : KMediaFramework {
   KRef<KDynamicBindings> bindings;
   LibVlc vlc = {};
   libvlc_instance_t* instance = nullptr;
+  const platform::HomeProcess process;
 
   KResult Close() override;
   KResult GetSources(KMediaType mediaType, KUInt32 flags, HKMediaSource** parhSources,

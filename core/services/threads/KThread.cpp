@@ -3,7 +3,6 @@
 #include "core/object/KCore.h"
 #include "core/object/KError.h"
 #include "core/services/threads/KTls.h"
-#include "platform/Thread.h"
 
 namespace {
 
@@ -114,6 +113,7 @@ KResult KThreadGetId(HKThread hThread, KInt32* pValue) {
 
 KResult KThreadJoin(HKThread hThread) {
   K_NOT_NULL(hThread);
+  if (!hThread->process.IsCurrent()) return 0;
   platform::WaitOutcome outcome;
   if (const auto error = platform::Wait(hThread->handle, -1, &outcome))
     return KErrorReportWin32W(error, nullptr, nullptr, u"   at WaitForSingleObject\r\n");

@@ -4,12 +4,14 @@
 
 #include "core/object/KCallback.h"
 #include "core/services/threads/KWaitObject.h"
+#include "platform/Thread.h"
 
 struct KThread final : KObject {
   KRef<KCallback> threadStart, parameterizedThreadStart;
   KRef<KObject> parameter;
   platform::WaitObject* handle = nullptr;  // signalled when the thread has ended
   std::atomic<KInt32> id{-1};              // -1: not known
+  const platform::HomeProcess process;
 
   ~KThread() override;
 };
@@ -27,5 +29,5 @@ KResult KThreadFromHandle(platform::WaitObject* handle, KInt32 id, HKThread* phT
 KResult KThreadGetCurrent(HKThread* phValue);
 KResult KThreadGetCurrentId(KSizeType* pValue);
 KResult KThreadGetId(HKThread hThread, KInt32* pValue);
-KResult KThreadJoin(HKThread hThread);
+KResult KThreadJoin(HKThread hThread);  // at once for a thread of the process that forked this one
 KResult KThreadSleep(KInt32 milliseconds);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/object/KEvent.h"
+#include "platform/Thread.h"
 #include "tests/KTerminal.h"
 
 namespace {
@@ -109,6 +110,27 @@ TEST(KCoreTest, TheTerminalShowsTheLifeOfAnObject) {
       R"(\] (\w+) \(1\) KObjectInit \{KObject\}\s+.* \1 \(2\) KObjectRef .*\s+.* \1 \(1\) KObjectUnref .*\s+)"
       R"(.* \1 \(0\) KObjectUnref .*\s+.* \1 \(0\) KObjectDispose \{KObject\})");
   EXPECT_TRUE(std::regex_search(shown, life)) << shown;
+}
+
+TEST(KCoreTest, AForkedProcessFindsItsLockFree) {
+  HKType hType;
+  K_OK(KObjectTypeOf(&hType));
+  std::atomic<bool> isLocked = false;
+  const auto keepLocked = [](void* pIsLocked) {
+    const KCoreGuard guard;
+    *static_cast<std::atomic<bool>*>(pIsLocked) = true;
+    platform::SleepFor(50);
+  };
+  platform::WaitObject* ended;
+  ASSERT_EQ(platform::StartThread(keepLocked, &isLocked, &ended), 0);
+  platform::Close(ended);
+  while (!isLocked) std::this_thread::yield();
+  const auto lock = [] {
+    alarm(10);
+    { const KCoreGuard guard; }
+    _exit(0);
+  };
+  EXPECT_EXIT(lock(), testing::ExitedWithCode(0), "");
 }
 
 TEST(KCoreTest, ListenersHearOfSuppressedErrors) {

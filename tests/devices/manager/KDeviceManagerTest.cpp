@@ -105,6 +105,19 @@ TEST(KDeviceManagerTest, ConnectsToWhatTheProgramNames) {
   K_FAILS("-7 Device is not available any more", KDeviceManagerDisconnectFromDevice(manager, device));
 }
 
+TEST(KDeviceManagerTest, EndsInAForkedProcess) {
+  KRef<KDeviceManager> manager;
+  K_OK(KDeviceManagerCreate(manager.Out()));
+  const auto end = [&] {
+    alarm(10);
+    _exit(manager.Release());
+  };
+  K_OK(KPluginManagerRunLocked(manager->pluginManager, [&] {  // as its thread does, which looks for scanners
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+    return KResult(0);
+  }));
+}
+
 TEST(KDeviceManagerTest, RefusesIncompleteModules) {
   KdmInterface table = gateInterface;
   K_OK(KdmCheckInterface(table));

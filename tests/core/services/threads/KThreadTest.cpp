@@ -47,6 +47,21 @@ TEST(KThreadTest, RunsAndIsJoinedByMany) {
   K_FAILS("-12 milliseconds is less than zero (milliseconds)", KThreadSleep(-1));
 }
 
+TEST(KThreadTest, AForkedProcessWaitsForNoThreadOfItsParent) {
+  KRef<KSyncEvent> end;
+  KRef<KThread> thread;
+  K_OK(KSyncEventCreate(true, false, end.Out()));
+  K_OK(KThreadCreate([](void* pEnd) { return KWaitObjectWait(static_cast<HKSyncEvent>(pEnd)); },
+                     HKSyncEvent(end), thread.Out()));
+  const auto join = [&] {
+    alarm(10);
+    _exit(KThreadJoin(thread));
+  };
+  EXPECT_EXIT(join(), testing::ExitedWithCode(0), "");
+  K_OK(KSyncEventSet(end));
+  K_OK(KThreadJoin(thread));
+}
+
 TEST(KThreadTest, ValuesOfAThreadEndWithIt) {
   static HKTls hTls;
   K_OK(KTlsAllocObject(&hTls));
