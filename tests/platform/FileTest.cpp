@@ -278,13 +278,13 @@ TEST_F(SaveFileTest, WhoEndsLastHasSavedTheFile) {
 }
 
 // From now on this process's file system refuses a call where the third argument has the bit; 0: always.
-template <int call, unsigned bit>
-void Forget() {
+template <int call, unsigned bit, int error = EOPNOTSUPP>
+void Refuse() {
   sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
                          BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 3),
                          BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
                          BPF_JUMP(BPF_JMP | (bit ? BPF_JSET : BPF_JGE) | BPF_K, bit, 0, 1),
-                         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+                         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error),
                          BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
   const sock_fprog program = {std::size(rules), rules};
   prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
@@ -293,13 +293,37 @@ void Forget() {
 
 TEST_F(SaveFileTest, AFileSystemMayKnowNoOwnersOrNoNamelessFiles) {
   const ino_t node = Node();
-  EXPECT_EQ(SaveElsewhere("new", Forget<SYS_fchown, 0>), 0);
+  EXPECT_EQ(SaveElsewhere("new", Refuse<SYS_fchown, 0>), 0);
   EXPECT_EQ(Content(path), "new");
   EXPECT_EQ(Node(), node);
-  EXPECT_EQ(SaveElsewhere("newer", Forget<SYS_openat, O_TMPFILE & ~O_DIRECTORY>), 0);
+  EXPECT_EQ(SaveElsewhere("newer", Refuse<SYS_openat, O_TMPFILE & ~O_DIRECTORY>), 0);
   EXPECT_EQ(Content(path), "newer");
   EXPECT_NE(Node(), node);
   EXPECT_EQ(CountFiles(), 1);
+}
+
+TEST_F(SaveFileTest, ReplacesAFileOnlyByWhatIsOnTheDisk) {
+  EXPECT_EQ(SaveElsewhere("lost", Refuse<SYS_fdatasync, 0, ENOSPC>), DiskFull);
+  EXPECT_EQ(Content(path), "old");
+  EXPECT_EQ(CountFiles(), 1);
+  EXPECT_EQ(SaveElsewhere("new", Refuse<SYS_fdatasync, 0>), 0);  // a file system that can't tell
+  EXPECT_EQ(Content(path), "new");
+}
+
+TEST_F(SaveFileTest, NeedsLittleStack) {
+  std::filesystem::create_hard_link(path, folder / "other");
+  const auto save = [](void* pFolder) -> void* {
+    for (const char* name : {"file", "new", "new"})  // in place, and without and with an older one
+      EXPECT_EQ(SaveFile((*static_cast<std::filesystem::path*>(pFolder) / name).c_str(), "new", 3), 0);
+    return nullptr;
+  };
+  pthread_attr_t little;
+  pthread_t thread;
+  pthread_attr_init(&little);
+  pthread_attr_setstacksize(&little, 0x8000);
+  ASSERT_EQ(pthread_create(&thread, &little, save, &folder), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&little);
 }
 
 }  // namespace
