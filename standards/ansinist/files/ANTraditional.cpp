@@ -317,14 +317,11 @@ KResult TransactionReader::RaiseVersion(const KListOf<ANContentEntry>& entries) 
 }
 
 KResult TransactionReader::CheckEnd() const {
-  const HKStream hStream = hReader->stream;
-  KBoolean isMemory;
-  KInt64 length, position;
-  K_TRY(KObjectIsInstanceOf(hStream, KMemoryStreamTypeOf, &isMemory));
-  if (!isMemory || flags & AN_NON_STRICT_READ) return 0;
-  K_TRY(hStream->GetLength(&length));
-  K_TRY(hStream->GetPosition(&position));
-  if (position == length) return 0;
+  const auto* const memory = dynamic_cast<const KMemoryStream*>(&*hReader->stream);
+  if (!memory) return 0;  // a stream may go on with another transaction
+  const auto bytes = KBufferBytes(memory->buffer).first(KSizeType(memory->length));
+  const auto isFilling = [this](KUInt8 byte) { return flags & AN_NON_STRICT_READ && byte <= ' '; };
+  if (std::ranges::all_of(bytes.subspan(KSizeType(memory->position)), isFilling)) return 0;
   return ANRecordReport(hTemplate->records[0], flags, {anContentField, -1, bctStructure, bctFailed, keFormat},
                         u"Not all data was read from memory. Possibly Transaction content (CNT) "
                         u"field in Type-1 record omitted some records");

@@ -383,9 +383,12 @@ bool HaveZeros(const ANRecord& record) {
   for (const auto& [field, firstSubField, firstItem, lastItem] : places) {
     const HANField hField = record.Find(field);
     for (KInt32 i = firstSubField; hField && i < hField->subFields.count; i++) {
-      const ANTexts& texts = hField->subFields[i]->items;
-      for (KInt32 j = firstItem; j <= lastItem && j < texts.count; j++)
-        if (KInt32 value; ANReadNumber(KStringViewA(texts[j]), &value) && value == 0) return true;
+      const auto isZero = [&texts = hField->subFields[i]->items](KInt32 item) {
+        KInt32 value;
+        return item < texts.count && ANReadNumber(KStringViewA(texts[item]), &value) && value == 0;
+      };
+      if (field == ridgeCountsField && isZero(1)) continue;  // no neighbour: 5.0 has these, too
+      if (isZero(firstItem) || isZero(lastItem)) return true;
     }
   }
   return false;

@@ -1,6 +1,9 @@
 // Minutiae of transactions to and from the records that this system extracts and matches. There, places count
 // from the upper left corner in 1/500 inch.
 //
+// The transaction must have been read at level Standard. Minutiae in the fields of INCITS 378 are converted
+// from 5.0 on: before, these fields are their users' own.
+//
 // What only this system knows has a place in the traditional encoding alone: for XML, leave it out with
 // AN_TYPE_9_RECORD_M1_SKIP_DROVANE_FIELDS.
 

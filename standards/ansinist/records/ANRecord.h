@@ -11,7 +11,7 @@
 K_ENUM(ANValidationLevel, "ANVL", Minimal = 0, Standard = 1);
 
 enum : KUInt32 {
-  AN_NON_STRICT_READ = 0x00000001,     // mends what can be mended
+  AN_NON_STRICT_READ = 0x00000001,     // mends what can be mended; refused where faults are collected
   AN_SKIP_AREA_CHECK = 0x00000008,     // features may lie outside the picture
   AN_MARK_NOT_VALIDATED = 0x00020000,  // a record that breaks rules is taken as not validated
   AN_TWO_DIGIT_IDC = 0x00040000,

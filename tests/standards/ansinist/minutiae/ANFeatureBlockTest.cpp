@@ -168,10 +168,17 @@ TEST(ANFeatureBlockTest, TellsWhatIsWrong) {
   K_OK(ANRecordIsValid(Print(transaction), &isValid));
   EXPECT_FALSE(isValid);
 
-  // Lenient reading goes on to the version that has such places.
-  K_OK(ANTestRead(Bytes({{137, "1/0/20/30/1/90;2/110/120/130/2/0;" + third}}, "0500"), AN_NON_STRICT_READ,
-                  transaction.Out(), ANValidationLevel::Standard));
-  EXPECT_EQ(transaction->version, an51);
+  // Lenient reading goes on to the version that has such places and ridge counts, but not for no neighbour.
+  const std::pair<Changes, KVersion> versions[] = {
+      {{{137, "1/0/20/30/1/90;2/110/120/130/2/0;" + third}}, an51},
+      {{{138, "1/0/0;1/2/0;1/0/0;1/3/99;1/0/0;2/1/5;2/0/0;2/0/0;2/0/0;3/1/1;3/0/0;3/0/0;3/0/0"}}, an51},
+      {{}, an50},
+  };
+  for (const auto& [changes, version] : versions) {
+    K_OK(ANTestRead(Bytes(changes, "0500"), AN_NON_STRICT_READ, transaction.Out(),
+                    ANValidationLevel::Standard));
+    EXPECT_EQ(transaction->version, version);
+  }
 }
 
 TEST(ANFeatureBlockTest, OwnFeaturesBelongToTheirOwner) {

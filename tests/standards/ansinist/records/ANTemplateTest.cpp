@@ -1,5 +1,7 @@
 #include "standards/ansinist/records/ANTemplate.h"
 
+#include "core/services/streams/KBufferedStream.h"
+#include "core/services/streams/KMemoryStream.h"
 #include "standards/ansinist/records/ANType1Record.h"
 #include "tests/standards/KTestDamage.h"
 #include "tests/standards/ansinist/ANTestBytes.h"
@@ -78,13 +80,33 @@ TEST(ANTemplateTest, TellsWhatIsWrongWithAFile) {
       {withContent("1/1;18/0"), "-6 ANSI/NIST file contains NOT supported record"},
       {withContent("1/1;3/0"), "-6 The record is deprecated for this version"},
       {withContent("1/1;2/1"), "-29 IDC field value is different from expected value in record"},
-      {withContent("1/0"),
-       "-29 Not all data was read from memory. Possibly Transaction content (CNT) field in Type-1 record "
-       "omitted some records"},
   };
   for (const auto& [bytes, error] : cases) {
     KRef<ANTemplate> transaction;
     AN_FAILS(error, ANTestRead(bytes, 0, transaction.Out())) << bytes;
+  }
+}
+
+TEST(ANTemplateTest, LosesNoRecordThatItsFirstOneForgets) {
+  constexpr char forgotten[] =
+      "-29 Not all data was read from memory. Possibly Transaction content (CNT) field in Type-1 record "
+      "omitted some records";
+  const std::string whole = Transaction(), more = ANTestRecord(2, {{2, "3"}}), filling("\x1C\r\n\x1A \0", 6);
+  KRef<ANTemplate> transaction;
+  AN_FAILS(forgotten, ANTestRead(whole + more, 0, transaction.Out()));
+  AN_FAILS(forgotten, ANTestRead(whole + more, AN_NON_STRICT_READ, transaction.Out()));
+  AN_FAILS(forgotten, ANTestRead(whole + filling, 0, transaction.Out()));
+  K_OK(ANTestRead(whole + filling, AN_NON_STRICT_READ, transaction.Out()));
+
+  std::string two = whole + whole;
+  KRef<KMemoryStream> memory;
+  KRef<KBufferedStream> stream;
+  K_OK(KMemoryStreamCreateFromMemory(two.data(), two.size(), KFileAccess::Read, false, memory.Out()));
+  K_OK(KBufferedStreamCreate(memory, 100, stream.Out()));
+  for (int i = 0; i < 2; i++) {
+    K_OK(ANTemplateCreateFromStream(stream, ANValidationLevel::Minimal, ANEncodingType::Traditional, 0,
+                                    transaction.Out()));
+    EXPECT_EQ(ANTestSaved(transaction), whole);
   }
 }
 
