@@ -9,13 +9,14 @@
 
 namespace {
 
-struct Window {  // of the image that the template shows, in its pixels
-  KInt32 x = 0, y = 0, width = 0, height = 0;
+KResult Cut(HKImage hImage, const KRect& r, HKImage* phPart) {
+  return KImageCrop(hImage, KUInt32(r.x), KUInt32(r.y), KUInt32(r.width), KUInt32(r.height), phPart);
+}
 
-  KResult Cut(HKImage hImage, HKImage* phPart) const {
-    return KImageCrop(hImage, KUInt32(x), KUInt32(y), KUInt32(width), KUInt32(height), phPart);
-  }
-};
+// A part of a part, as the whole has it.
+KRect Within(const KRect& outer, const KRect& inner) {
+  return {outer.x + inner.x, outer.y + inner.y, inner.width, inner.height};
+}
 
 KInt32 WindowLength(BiometricTemplateFormat format) {  // of the places that a card's minutiae can have
   return format == BiometricTemplateFormat::MocCompact ? 503 : 3226;
@@ -47,7 +48,8 @@ KResult MakeTemplate(const KFExtractionParams& params, const KFAttributes& attri
   return 0;
 }
 
-KResult FindWindow(const KImage& image, KPoint corner, KInt32 length, Window* pWindow) {
+// What the template shows of the image, in its pixels.
+KResult FindWindow(const KImage& image, KPoint corner, KInt32 length, KRect* pWindow) {
   const auto scale = [](KInt32 value, KSingle resolution) {
     return KInt32(std::lround(KDouble(value) * KFSampleResolution(resolution) / 500));
   };
@@ -61,26 +63,24 @@ KResult FindWindow(const KImage& image, KPoint corner, KInt32 length, Window* pW
 }
 
 // Of a finger that was cut out of another sample.
-KResult CutSample(const KFExtractionParams& params, const Window& window, HKFAttributes hParent,
-                  HKImage hPart, const KFPrintImages& images, KFrictionRidge& sample) {
-  const KRect rect = hParent->boundingRect;
-  K_TRY(KSet(hParent, hParent->boundingRect,
-             {rect.x + window.x, rect.y + window.y, window.width, window.height}, u"BoundingRect"));
+KResult CutSample(const KFExtractionParams& params, const KRect& window, HKFAttributes hParent, HKImage hPart,
+                  const KFPrintImages& images, KFrictionRidge& sample) {
+  K_TRY(KSet(hParent, hParent->boundingRect, Within(hParent->boundingRect, Within(images.part, window)),
+             u"BoundingRect"));
   KRef<KImage> binarized, ridgeSkeleton;
-  if (params.returnBinarizedImage && images.binarized) K_TRY(window.Cut(images.binarized, binarized.Out()));
+  if (params.returnBinarizedImage && images.binarized) K_TRY(Cut(images.binarized, window, binarized.Out()));
   if (params.returnRidgeSkeletonImage && images.ridgeSkeleton)
-    K_TRY(window.Cut(images.ridgeSkeleton, ridgeSkeleton.Out()));
+    K_TRY(Cut(images.ridgeSkeleton, window, ridgeSkeleton.Out()));
   K_TRY(KSet(&sample, sample.image, hPart, u"Image"));
   K_TRY(KFrictionRidgeSetBinarizedImage(&sample, binarized));
   return KFrictionRidgeSetRidgeSkeletonImage(&sample, ridgeSkeleton);
 }
 
 // Of a sample that was captured as it is: the part becomes a sample of its own.
-KResult AddChild(const Window& window, HKImage hPart, HKFRecord hTemplate, HKFAttributes hAttributes) {
+KResult AddChild(const KRect& place, HKImage hPart, HKFRecord hTemplate, HKFAttributes hAttributes) {
   KRef<KFrictionRidge> child;
   K_TRY(KFrictionRidgeCreateFromRecord(hPart, hTemplate, child.Out()));
-  K_TRY(KSet(hAttributes, hAttributes->boundingRect, {window.x, window.y, window.width, window.height},
-             u"BoundingRect"));
+  K_TRY(KSet(hAttributes, hAttributes->boundingRect, place, u"BoundingRect"));
   K_TRY(KSet(hAttributes, hAttributes->rotation, 90, u"Rotation"));
   K_TRY(KBiometricAttributesSetChild(hAttributes, child, true));
   return KBiometricAttributesAddOperations(hAttributes, KBiometricOperations::Segment);
@@ -98,14 +98,15 @@ KResult KFStoreMatchOnCardTemplate(const KFExtractionParams& params, HKFrictionR
   KRef<KFRecord> cardTemplate;
   K_TRY(MakeTemplate(params, *hAttributes, hRecord, &corner, cardTemplate.Out()));
   if (const KRef<KImage> image = hFrictionRidge->image.Get()) {
-    Window window;
-    KRef<KImage> part;
+    KRect window;
+    KRef<KImage> print = image, part;
     KRef<KBiometricAttributes> parent;
-    K_TRY(FindWindow(*image, corner, WindowLength(params.biometricTemplateFormat), &window));
-    K_TRY(window.Cut(image, part.Out()));
+    if (images.part.width > 0) K_TRY(Cut(image, images.part, print.Out()));
+    K_TRY(FindWindow(*print, corner, WindowLength(params.biometricTemplateFormat), &window));
+    K_TRY(Cut(print, window, part.Out()));
     K_TRY(KBiometricGetParentObject(hFrictionRidge, parent.Out()));
     K_TRY(parent ? CutSample(params, window, KFAttributesOf(parent), part, images, *hFrictionRidge)
-                 : AddChild(window, part, cardTemplate, hAttributes));
+                 : AddChild(Within(images.part, window), part, cardTemplate, hAttributes));
   }
   K_TRY(KFAttributesSetTemplate(hAttributes, cardTemplate));
   K_TRY(KFAttributesSetInternalValue(hAttributes, true));

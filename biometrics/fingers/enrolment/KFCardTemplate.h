@@ -7,6 +7,7 @@
 
 struct KFPrintImages {  // that were made of a sample's own, and of the same size; each may be NULL
   KRef<KImage> binarized, ridgeSkeleton;
+  KRect part;  // of the sample, when they and the record show no more; else empty
 };
 
 // The attributes get the template. The sample's image is cut to the part that the template shows.

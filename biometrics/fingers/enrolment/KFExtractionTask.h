@@ -11,6 +11,10 @@
 //
 // A picture that shows two people's prints gives a template by which both are known: enrol where somebody
 // sees whose finger it is.
+//
+// Templates count places up to 4 inches from the image's upper left corner. Where a print lies further away
+// on a page, it alone is taken for the image: the template's size and places and the returned images are its
+// own. KFSegmentDetect says where on the page it is.
 
 #pragma once
 

@@ -11,12 +11,14 @@ struct KFPrintExtraction : KObject {
   KRef<KFrictionRidge> sample;
   KRef<KFAttributes> attributes;
   bool updates = false;  // the template that there is
-  KRef<KImage> image;    // of the whole sample, as extraction sees it
+  KRef<KImage> image;    // of the whole sample, as extraction sees it, or of the print alone
+  KRect part;            // of the sample, when the image shows no more; else empty
   KPoint corner;         // of the part that shows the print
 
   KResult TakeSample(HKFrictionRidge hSample, KResult (*checkPlace)(const KFAttributes&));
   KResult TakeImage();
   KResult FindPrint(HKFSegment* phSegment);  // which gets no image when there is none
+  void TakePrint(HKImage hPrint);            // that was found, for the whole image
 
   // What was made of the part, as the whole image has it.
   KResult PlaceRecord(HKFRecord hRecord) const;

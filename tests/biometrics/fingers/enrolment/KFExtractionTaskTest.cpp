@@ -100,6 +100,29 @@ TEST(KFExtractionTaskTest, SeesAPrintAlikeInWhateverImage) {
   }
 }
 
+TEST(KFExtractionTaskTest, CountsFromThePrintThatRecordsCannotReachOnAPage) {
+  KFTestModels models;
+  KFTestAddModels(models);
+  KFExtractionParams params = sparse;
+  params.returnBinarizedImage = true;
+  const KRef<KImage> print = KFTestDrawnPrint();
+  KInt32 count = 0;
+  for (const KPoint corner : {KPoint{900, 1500}, {900, 1700}, {1900, 100}}) {
+    SCOPED_TRACE(testing::Message() << corner.x << ", " << corner.y);
+    const KRef<KFinger> finger =
+        NewFinger(KFTestOnPaper(*print, 2400, 2400, KUInt32(corner.x), KUInt32(corner.y)));
+    ASSERT_EQ(Extract(finger, params), "");
+    const KRef<KFRecord> record = AttributesOf(finger)->record;
+    ASSERT_TRUE(record);
+    const bool isReached = corner.y == 1500;
+    EXPECT_EQ(record->width == 2400, isReached);
+    if (isReached) count = record->subRecords[0]->minutiae.count;
+    EXPECT_EQ(record->subRecords[0]->minutiae.count, count);
+    EXPECT_EQ(finger->binarizedImage.Get()->width, record->width);
+    EXPECT_EQ(finger->binarizedImage.Get()->height, record->height);
+  }
+}
+
 TEST(KFExtractionTaskTest, SaysWhyThereIsNoTemplate) {
   const KRef<KImage> print = KFTestDrawnPrint();
   KFTestModels models;
@@ -191,23 +214,27 @@ TEST(KFExtractionTaskTest, ManyRunAtOnce) {
 TEST(KFExtractionTaskTest, BringsTemplatesUpToDate) {
   KFTestModels models;
   KFTestAddModels(models);
-  const KRef<KFinger> finger = NewFinger(KFTestDrawnPrint());
-  ASSERT_EQ(Extract(finger, sparse), "");
-  const KRef<KFRecord> record = AttributesOf(finger)->record;
-  const KFMinutia first = record->subRecords[0]->minutiae[0];
-  record->subRecords[0]->minutiae[0].quality = 1;
-  record->requiresUpdate = true;
-  ASSERT_EQ(Extract(finger, sparse), "");
-  EXPECT_EQ(AttributesOf(finger)->record, record);
-  EXPECT_FALSE(record->requiresUpdate);
-  EXPECT_EQ(record->featureBlocks.count, 1);
-  EXPECT_EQ(record->subRecords[0]->minutiae[0].x, first.x);
-  EXPECT_EQ(record->subRecords[0]->minutiae[0].quality, first.quality);
-  Save(record);
+  const KRef<KImage> print = KFTestDrawnPrint(), page = KFTestOnPaper(*print, 700, 3000, 250, 2400);
+  for (const KRef<KImage>& image : {print, page}) {  // of the page, the template shows only the print
+    SCOPED_TRACE(image->height);
+    const KRef<KFinger> finger = NewFinger(image);
+    ASSERT_EQ(Extract(finger, sparse), "");
+    const KRef<KFRecord> record = AttributesOf(finger)->record;
+    const KFMinutia first = record->subRecords[0]->minutiae[0];
+    record->subRecords[0]->minutiae[0].quality = 1;
+    record->requiresUpdate = true;
+    ASSERT_EQ(Extract(finger, sparse), "");
+    EXPECT_EQ(AttributesOf(finger)->record, record);
+    EXPECT_FALSE(record->requiresUpdate);
+    EXPECT_EQ(record->featureBlocks.count, 1);
+    EXPECT_EQ(record->subRecords[0]->minutiae[0].x, first.x);
+    EXPECT_EQ(record->subRecords[0]->minutiae[0].quality, first.quality);
+    Save(record);
 
-  record->requiresUpdate = true;
-  record->width++;
-  EXPECT_EQ(Extract(finger, sparse), "-10 Image size and template do not match");
+    record->requiresUpdate = true;
+    record->width++;
+    EXPECT_EQ(Extract(finger, sparse), "-10 Image size and template do not match");
+  }
 
   const KRef<KFinger> tiny = NewFinger(KFTestNewImage(20, 200, 500));
   KRef<KFRecord> old;
@@ -243,6 +270,15 @@ TEST(KFExtractionTaskTest, MakesTemplatesForCards) {
   ASSERT_TRUE(child);
   EXPECT_EQ(static_cast<HKFrictionRidge>(HKBiometric(child))->image.Get()->width,
             KUInt32(attributes.boundingRect.width));
+
+  // One so far down a page that no other record reaches it.
+  const KRef<KFinger> low = NewFinger(KFTestOnPaper(*KFTestDrawnPrint(), 700, 3000, 250, 2400));
+  ASSERT_EQ(Extract(low, params), "");
+  const KRect rect = AttributesOf(low)->boundingRect;
+  EXPECT_GT(rect.x, 200);
+  EXPECT_GT(rect.y, 2350);
+  EXPECT_GT(rect.height, 300);
+  EXPECT_LE(rect.y + rect.height, 3000);
 
   // A finger that was cut out of a slap, and keeps its place there.
   const KRef<KFinger> slap = NewFinger(image), part = NewFinger(image);
