@@ -50,6 +50,7 @@ KResult KFPrepareScale(HKImage hImage, HKImage hSourceImage, KFScaleResolution r
   *pScale = {};
   pScale->resolution = resolution.horz;
   pScale->vertResolution = resolution.vert;
+  pScale->isForMinutiae = params.useHybridExtraction;
   K_TRY(Resample(hImage, width, height, &pScale->image));
   K_TRY(Resample(hSourceImage, width, height, &pScale->source));
   if (std::min(width, height) < smallestSide) return 0;

@@ -1,9 +1,8 @@
 // One prepared probe against one record of a gallery.
 //
-// What a score of 48 means, as measured with 320 real prints: with records of KFExtractor none of 49,920
-// pairs of strangers reached it, and the highest scored 33; with the engine's (KFExtractionTask) one pair
-// did, with 62. Of the pairs of one finger, 9.0 and 4.6 % stay below. Where a gallery is small, a lower
-// threshold finds more.
+// What a score of 48 means, as measured with 320 real prints: of 49,920 pairs of strangers none reached it.
+// The highest scored 33 with records of KFExtractor, and 46 with the engine's (KFExtractionTask). Of the
+// pairs of one finger, 9.0 and 4.6 % stay below. Where a gallery is small, a lower threshold finds more.
 
 #pragma once
 

@@ -88,7 +88,7 @@ TEST(KFScaleSelectionTest, MinutiaeStayWhereTheyAreAtAnyResolution) {
     KFScale scale;
     KRef<KFRecord> record;
     KInt32 minX, minY, maxX, maxY;
-    K_OK(KFPrepareScale(print, print, resolution, {}, &scale));
+    K_OK(KFPrepareScale(print, print, resolution, {.useHybridExtraction = true}, &scale));
     K_OK(KFExtractedRecordCreate(false, print, record.Out()));
     K_OK(KFExtractScaleRecord(scale, record));
     K_OK(KFRecordGetMinutiaBounds(record, &minX, &minY, &maxX, &maxY));
@@ -105,7 +105,7 @@ TEST(KFScaleSelectionTest, BusyPrintsFillRecordsButDoNotOverfillThem) {
   const KRef<KImage> image = KFTestNewImage(600, 600, 500);
   for (KUInt32 y = 0; y < image->height; y++)
     for (KUInt32 x = 0; x < image->width; x++) image->Row(y)[x] = print->Row(150 + y % 100)[130 + x % 100];
-  K_OK(KFPrepareScale(image, image, {500, 500}, {}, &scale));
+  K_OK(KFPrepareScale(image, image, {500, 500}, {.useHybridExtraction = true}, &scale));
   K_OK(KFExtractedRecordCreate(false, image, record.Out()));
   K_OK(KFExtractScaleRecord(scale, record));
   for (KInt32 i = 0; i < 2; i++) EXPECT_EQ(record->subRecords[i]->minutiae.count, 255);

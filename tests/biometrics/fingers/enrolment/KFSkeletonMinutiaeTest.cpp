@@ -38,6 +38,7 @@ double ShareFound(const KFSubRecord& wanted, const KFSubRecord& found) {
 KFScale ScaleOf(HKImage hImage, KInt32 resolution = 500) {
   KFScale scale;
   scale.resolution = resolution;
+  scale.isForMinutiae = true;
   for (KFWorkImage* image : {&scale.source, &scale.image}) {
     EXPECT_EQ(KFWorkImageCreate(KInt32(hImage->width), KInt32(hImage->height), image), 0);
     EXPECT_EQ(KRowImageFromImage(*image, hImage), 0);
