@@ -1,12 +1,15 @@
 #include "biometrics/faces/enrolment/KLPhoto.h"
 
 #include <algorithm>
+#include <numbers>
 
 #include "biometrics/faces/detection/KLFaceDetection.h"
 #include "biometrics/faces/enrolment/KLIcaoCheck.h"
 #include "biometrics/faces/enrolment/KLPortrait.h"
 #include "biometrics/faces/points/KLFeaturePointDetection.h"
+#include "biometrics/faces/points/KleCrop.h"
 #include "media/image/KImageResample.h"
+#include "media/image/KImageRotateFlip.h"
 #include "media/image/KImages.h"
 
 namespace {
@@ -85,6 +88,26 @@ void Choose(const KListOf<KDetectedFace>& faces, const KLDetectionParams& wanted
   }
 }
 
+// On its head, a face may seem to be another one that stands, but is seen more surely when it is turned.
+// Templates of such faces are alike.
+KResult CheckStandsUpright(HKImage hImage, const KLDetectionParams& params, const KDetectedFace& face,
+                           Status* pStatus) {
+  constexpr KInt32 side = 96;
+  constexpr KRect middle{side / 4, side / 4, side / 2, side / 2};
+  const KSingle reach = std::max(face.width, face.height), x = face.x + face.width / 2,
+                y = face.y + face.height / 2, angle = face.roll * std::numbers::pi_v<KSingle> / 180;
+  KRef<KImage> copy;
+  KDetectedFace upright, turned;
+  KBoolean isFace;
+  K_TRY(KleCropRotatedColor(hImage, x, y, angle, reach, reach, false, 0, side, side, 0, copy.Out()));
+  K_TRY(KleVerifyFaceRect(copy, &params, &middle, &upright, &isFace));
+  K_TRY(KImageFlipBoth(copy));
+  K_TRY(KleVerifyFaceRect(copy, &params, &middle, &turned, &isFace));
+  // Some who stand are seen almost as surely when turned: only half the doubt tells.
+  if (1 - turned.confidence < (1 - upright.confidence) / 2) *pStatus = Status::BadPose;
+  return 0;
+}
+
 KResult Find(HKImage hImage, const KLDetectionParams& wanted, const KRect& given, KDetectedFace* pFace,
              Status* pStatus) {
   KListOf<KDetectedFace> faces;
@@ -95,7 +118,7 @@ KResult Find(HKImage hImage, const KLDetectionParams& wanted, const KRect& given
   for (const auto look : {Look, LookInFrame}) {
     K_TRY(look(hImage, any, given, &faces));
     Choose(faces, wanted, pFace, pStatus);
-    if (*pStatus == Status::Ok) return 0;
+    if (*pStatus == Status::Ok) return CheckStandsUpright(hImage, any, *pFace, pStatus);
   }
   if (*pStatus != Status::ObjectNotFound) return 0;
   // Perhaps it lies, or stands on its head. Where an upright face is, such a one may seem to be, too.
