@@ -3,6 +3,12 @@
 //   KLProbe probe;
 //   K_TRY(KleMatchContextLoadProbe(&probe, pRecord, recordSize));
 //   for (...) K_TRY(KleMatchGalleryBuffer(probe, pStored, storedSize, params, &score));
+//
+// What a score means, as measured with 400 photos of 40 people, which make 78,000 pairs of strangers:
+//
+//   threshold                  30        36          40     48     54
+//   strangers reach it   1 in 110  1 in 480  1 in 1,400    two   none
+//   the person doesn't      0.1 %     0.5 %       0.9 %  2.1 %  3.5 %
 
 #pragma once
 
