@@ -145,6 +145,7 @@ struct DriverStream final : KMediaStream {
     const auto& [wanted, encoding] = offers[chosen];
     if (MediaType() == KMediaType::Audio) {
       set("channels", std::to_string(wanted.channelCount));
+      set("ch_layout", std::to_string(wanted.channelCount) + 'C');  // what FFmpeg 9 has in its place
       set("sample_rate", std::to_string(wanted.rate));
       return;
     }

@@ -1,5 +1,7 @@
 #include "core/base/KIntegerText.h"
 
+#include <climits>
+
 #include "tests/KTest.h"
 
 namespace {
