@@ -12,11 +12,6 @@ void RecursiveLock::Dispose() {
   *this = {};
 }
 
-void HoldWhileForking(RecursiveLock& lock) {
-  static RecursiveLock& held = lock;
-  pthread_atfork([] { held.Enter(); }, [] { held.Leave(); }, [] { held.Init(); });
-}
-
 void SharedLock::Init() {
   pthread_rwlockattr_t attributes;
   pthread_rwlockattr_init(&attributes);

@@ -21,8 +21,11 @@ struct RecursiveLock {
 
 inline constexpr RecursiveLock readyLock{PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP, 1};  // for static locks
 
-// No other thread has the lock while this process is forked: the new one finds it free. For one lock only.
-void HoldWhileForking(RecursiveLock& lock);
+// No other thread has the lock while this process is forked: the new one finds it free.
+template <RecursiveLock& lock>
+void HoldWhileForking() {
+  pthread_atfork([] { lock.Enter(); }, [] { lock.Leave(); }, [] { lock.Init(); });
+}
 
 struct SharedLock {
   pthread_rwlock_t lock;

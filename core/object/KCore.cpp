@@ -63,7 +63,7 @@ KResult KCoreInit() {
   if (state == State::ShutDown) return KErrorReportW(keInvalidOperation, u"KCore was shutted down");
   if (state != State::New) return 0;
   state = State::Starting;
-  platform::HoldWhileForking(lock);  // new threads take it, whoever started them
+  platform::HoldWhileForking<lock>();  // new threads take it, whoever started them
   switches = {.coreDebugOutput = IsSet("K_CORE_USE_DEBUG_OUTPUT"),
               .errorDebugOutput = IsSet("K_ERROR_USE_DEBUG_OUTPUT"),
               .objectTrace = IsSet("K_OBJECT_TRACE"),
