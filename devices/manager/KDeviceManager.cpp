@@ -153,8 +153,8 @@ KResult KDeviceManager::Close() {
   if (process.IsCurrent()) {
     if (pluginManager) KKeepFirst(result, KPluginManagerUnplugAll(pluginManager));
   } else {  // the scanners are the parent's, and so are the threads of their libraries
-    pluginManager->isInitialized = false;
-    (void)pluginManager.Detach();  // modules that stay plugged know their plug-in by its address
+    pluginManager->isInitialized = false;  // no module that ends here unplugs itself
+    (void)pluginManager.Detach();          // those that stay plugged know their plug-in by its address
   }
   const KMonitorGuard guard(currentLock);
   if (hCurrent == this) hCurrent = nullptr;
