@@ -140,7 +140,9 @@ static bool IsWholeLibrary(const char* path) {
 Error LoadLibrary(const char* path, Library** ppLibrary) {
   const bool isPath = std::strchr(path, '/');  // else the system looks for it
   if (isPath && access(path, F_OK) == 0 && !IsWholeLibrary(path)) return BadModuleFormat;
+  errno = 0;
   void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+  if (!library && errno == ENOMEM) return NotEnoughMemory;  // the file is sound: another time it may do
   if (!library) return access(path, F_OK) == 0 ? BadModuleFormat : ModuleNotFound;
   *ppLibrary = static_cast<Library*>(library);
   return 0;

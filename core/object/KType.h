@@ -82,7 +82,8 @@ struct KType final : KObject {
   HKType baseType = nullptr;
   KAttributes attributes = KAttributes::None;  // declared, and those that follow from the C++ type
   KRef<KString> name;
-  HKType previous = nullptr;  // registered before this one
+  HKType previous = nullptr;        // registered before this one
+  HKType nextToFinalize = nullptr;  // initialised before this one
   std::atomic<bool> isInitialized{false};
   bool isInitializing = false;
 

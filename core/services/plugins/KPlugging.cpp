@@ -56,7 +56,7 @@ KPluginState Judge(KPluginManager& manager, const KPlugin& plugin) {
 // ---- Plugging ----
 
 KResult Stop(const KPluginManager& manager, KPlugin& plugin) {
-  if (plugin.module->unplug) KeepError(plugin, plugin.module->unplug());
+  if (plugin.module->unplug) KeepError(plugin, KCatchShortage(plugin.module->unplug));
   const KResult result = KPluginCall(manager.callbacks.unplugged, &plugin);
   Set(plugin, &KPlugin::state, KPluginState::Unused);
   return result;
@@ -74,7 +74,9 @@ KResult Reset(const KPluginManager& manager, KPlugin& plugin) {
 }
 
 KResult Start(const KPluginManager& manager, KPlugin& plugin) {
-  K_TRY(plugin.module->plug(plugin.name, plugin.interfaceVersion.value, plugin.pHostInterface, &plugin));
+  K_TRY(KCatchShortage([&] {
+    return plugin.module->plug(plugin.name, plugin.interfaceVersion.value, plugin.pHostInterface, &plugin);
+  }));
   return KPluginCall(manager.callbacks.plugged, &plugin);
 }
 
