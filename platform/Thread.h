@@ -25,7 +25,7 @@ class HomeProcess {
   bool IsCurrent() const { return id == CurrentProcessId(); }
 
  private:
-  const std::int32_t id = CurrentProcessId();
+  std::int32_t id = CurrentProcessId();
 };
 
 void SleepFor(std::int32_t milliseconds);  // 0 gives up the rest of the time slice

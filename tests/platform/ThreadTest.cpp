@@ -66,13 +66,20 @@ TEST(ThreadTest, AReusedSlotReadsNull) {
 }
 
 TEST(ThreadTest, AMutexWhoseOwnerEndedIsAbandonedOnce) {
-  static WaitObject* mutex;
+  static WaitObject *mutex, *returned;
   ASSERT_EQ(CreateMutex(false, &mutex), 0);
+  ASSERT_EQ(CreateMutex(false, &returned), 0);
   std::thread([] {
     WaitOutcome outcome;
+    EXPECT_EQ(Wait(returned, -1, &outcome), 0);
     EXPECT_EQ(Wait(mutex, -1, &outcome), 0);
+    EXPECT_EQ(ReleaseMutex(returned), 0);
   }).join();
   WaitOutcome outcome;
+  ASSERT_EQ(Wait(returned, 1000, &outcome), 0);
+  EXPECT_EQ(outcome, WaitOutcome::Signalled);
+  EXPECT_EQ(ReleaseMutex(returned), 0);
+  Close(returned);
   ASSERT_EQ(Wait(mutex, 1000, &outcome), 0);
   EXPECT_EQ(outcome, WaitOutcome::Abandoned);
   EXPECT_EQ(ReleaseMutex(mutex), 0);
