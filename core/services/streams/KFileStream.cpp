@@ -148,6 +148,7 @@ KResult KFileStream::WriteRaw(const void* pData, KSizeType size, KSizeType* pSiz
 }
 
 KResult KFileStream::GetRawPosition(KInt64* pValue) {
+  K_TRY(CheckCanSeek());
   K_TRY(CheckFilePosition());
   *pValue = filePosition;
   return 0;
