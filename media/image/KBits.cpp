@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 void KCopyBits(KUInt8* pDst, KSizeType dstBit, const KUInt8* pSrc, KSizeType srcBit, KSizeType count) {
   if (dstBit % 8 == 0 && srcBit % 8 == 0) {
@@ -22,4 +23,9 @@ void KCopyBits(KUInt8* pDst, KSizeType dstBit, const KUInt8* pSrc, KSizeType src
     srcBit += taken;
     count -= taken;
   }
+}
+
+bool KBytesOverlap(std::span<const KUInt8> a, std::span<const KUInt8> b) {
+  const std::less<const KUInt8*> isBefore;  // knows an order even for bytes of two blocks
+  return isBefore(a.data(), b.data() + b.size()) && isBefore(b.data(), a.data() + a.size());
 }

@@ -120,7 +120,10 @@ KResult KImageStretchContrast(HKImage hImage, HKImage hDstImage, KInt32 percent)
   KUInt8 newLevels[levelCount];
   for (KInt32 i = 0; i < levelCount; i++)
     newLevels[i] = low < high ? ToLevel((i - low) * 255.0 / (high - low)) : 128;
-  ChangeLevels(hImage, hDstImage, newLevels);
+  KRef<KImage> source(hImage);
+  if (hImage != hDstImage && KImagesOverlap(*hImage, *hDstImage))
+    K_TRY(KImageCrop(hImage, 0, 0, hImage->width, hImage->height, source.Out()));
+  ChangeLevels(source, hDstImage, newLevels);
   return 0;
 }
 

@@ -90,6 +90,8 @@ KResult KPixelConverter::Convert(KUInt8* const* arpDstPlanes, const KUInt8* cons
     case Way::Numbers:
       break;
   }
+  if (dst.Type() == KPixelType::Undefined && src.Type() != KPixelType::Undefined)
+    return KErrorReportW(keNotImplemented);  // before a row of indices is read as one of colours
   KPixelNumbers numbers;
   K_TRY(numbers.Read(src, arpSrcPlanes, count));
   if (finder) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "media/image/KImageCopy.h"
 #include "tests/media/image/Images.h"
 
 namespace {
@@ -40,6 +41,11 @@ TEST(KImageLightingTest, StretchesContrast) {
     K_OK(KImageStretchContrast(image, result, percent));
     EXPECT_EQ(PixelsOf(result), Bytes(100, 128)) << percent;
   }
+  KRef<KImage> left, right;  // of one image
+  K_OK(KImageCreateFromImageRect(image, 0, 0, 90, 1, 0, left.Out()));
+  K_OK(KImageCreateFromImageRect(image, 10, 0, 90, 1, 0, right.Out()));
+  K_OK(KImageStretchContrast(left, right, 0));
+  EXPECT_EQ(right->Row(0)[89], 255);
   K_FAILS("-12 percent is less than zero (percent)", KImageStretchContrast(image, result, -1));
   K_FAILS("-12 percent is greater than 100 (percent)", KImageStretchContrast(image, result, 101));
 }
