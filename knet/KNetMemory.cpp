@@ -1,8 +1,8 @@
 #include "knet/KNetMemory.h"
 
-#include <tuple>
+#include <algorithm>
+#include <new>
 #include <utility>
-#include <vector>
 
 #include "core/base/KMemory.h"
 #include "core/services/threads/KMonitor.h"
@@ -12,25 +12,25 @@ namespace {
 constexpr KSizeType maxKeptSize = 64 << 20;  // of a block: whoever needs more, computes for long anyway
 constexpr KSizeType alignment = 64;
 
-using Block = std::pair<KSingle*, KSizeType>;
+struct Kept {  // stands in the block itself: to keep one takes no memory
+  Kept* next;
+  KSizeType size;
+};
 
 KMonitor lock = KMonitorReady;
-
-std::vector<Block>& KeptBlocks() {  // never destroyed: threads may outlive static objects
-  static auto& blocks = *new std::vector<Block>;
-  return blocks;
-}
+Kept* lastKept;
 
 }  // namespace
 
 KResult KNetMemory::Take(KInt64 valueCount) {
   KSizeType needed;
   K_TRY(KArraySize(sizeof(KSingle), valueCount, &needed));
+  needed = std::max(needed, sizeof(Kept));
   if (needed <= maxKeptSize) {
     const KMonitorGuard guard(lock);
-    if (!KeptBlocks().empty()) {
-      std::tie(values, size) = KeptBlocks().back();
-      KeptBlocks().pop_back();
+    if (lastKept) {
+      size = lastKept->size;
+      values = reinterpret_cast<KSingle*>(std::exchange(lastKept, lastKept->next));
     }
   }
   if (size >= needed) return 0;
@@ -45,12 +45,11 @@ KNetMemory::~KNetMemory() {
   if (size > maxKeptSize) KMemoryAlignedFree(std::exchange(values, nullptr));
   if (!values) return;
   const KMonitorGuard guard(lock);
-  KeptBlocks().emplace_back(values, size);
+  lastKept = new (values) Kept{lastKept, size};
 }
 
 KResult KNetMemory::FreeAll() {
   const KMonitorGuard guard(lock);
-  for (const auto& [values, size] : KeptBlocks()) KMemoryAlignedFree(values);
-  KeptBlocks().clear();
+  while (lastKept) KMemoryAlignedFree(std::exchange(lastKept, lastKept->next));
   return 0;
 }

@@ -5,6 +5,8 @@
 
 #include "core/services/models/KDataFile.h"
 #include "core/services/models/KDataFileManager.h"
+#include "knet/KNetMemory.h"
+#include "tests/KScarceMemory.h"
 #include "tests/core/services/models/KTestDataFile.h"
 #include "tests/knet/ReferenceNets.h"
 
@@ -239,6 +241,20 @@ TEST(KNetTest, RefusesWhatIsNoWholeNetwork) {
         0);
   }
   (void)KTestLastError();
+}
+
+TEST(KNetTest, KeepsItsMemoryWhenNoOtherIsLeft) {
+  const KSingle* pValues;
+  {
+    KNetMemory memory;
+    K_OK(memory.Take(100));
+    pValues = memory.Values();
+    allocationsLeft = 0;
+  }
+  allocationsLeft = -1;
+  KNetMemory memory;
+  K_OK(memory.Take(100));
+  EXPECT_EQ(memory.Values(), pValues);
 }
 
 // Each number of a file becomes a wrong one. What loads all the same must run, or say why not.

@@ -1,7 +1,7 @@
 #include "media/formats/jpeg2000/Jpeg2KCodec.h"
 
+#include <cstdio>
 #include <cstring>
-#include <string>
 
 #include "core/object/KError.h"
 #include "media/formats/jpeg2000/Jpeg2KLimits.h"
@@ -18,17 +18,17 @@ class Codec {
 
   operator opj_codec_t*() const { return codec.get(); }
   KResult Report(KInt32 code, const char* usualMessage) const {
-    return message.empty() ? KErrorReportN(keFailed, usualMessage) : KErrorReportN(code, message);
+    return message[0] ? KErrorReportN(code, message) : KErrorReportN(keFailed, usualMessage);
   }
 
  private:
   static void KeepMessage(const char* text, void* pCodec) {  // the first one is the cause of all others
-    std::string& message = static_cast<Codec*>(pCodec)->message;
-    if (message.empty()) message.assign(text, std::strcspn(text, "\n"));
+    auto& message = static_cast<Codec*>(pCodec)->message;
+    if (!message[0]) std::snprintf(message, sizeof message, "%.*s", int(std::strcspn(text, "\n")), text);
   }
 
   std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec;
-  std::string message;
+  char message[200] = "";  // no exception may go through OpenJPEG, and memory may be out
 };
 
 using Stream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>;

@@ -139,6 +139,9 @@ TEST(KLayerTest, ShapesItsOutputs) {
   // Counts the pad.
   EXPECT_EQ(Try(KLayerType::Pooling, {1, 1, 1, 1, 3, 1, 2, 0, 0}, image), "1 4 3 3 | 0.444444");
   EXPECT_EQ(Try(KLayerType::Pooling, {1, 0, 1, 2, 1, 4, 0, 0}, image), "1 4 2 1 | 1.000000");  // none outside
+  EXPECT_EQ(Try(KLayerType::Pooling, {1, 0, 1, 6, 1, 2, 0, 0}, image), "1 4 1 1 | 1.000000");  // reaches out
+  EXPECT_EQ(Try(KLayerType::Pooling, {1, 0, 1, 6, 1, 2, 0, 1}, image),
+            "-10 The input is too small for the network");
   EXPECT_EQ(Try(KLayerType::Pooling, {1, 0, 0, 0, 1, 0}, image), "1 4 1 1 | 1.000000");
   EXPECT_EQ(Try(KLayerType::Pooling, {2, 0, 1, 2, 0, 0, 0}, image), "-5 Operation is not implemented");
   EXPECT_EQ(Try(KLayerType::Pooling, {3, 0, 1, 2, 0, 0, 0}, image),

@@ -131,6 +131,11 @@ TEST(Jpeg2000Test, ReadsWhatItWrote) {
     K_OK(KImageCreateFromImage(plainFormat, 0, read, 0, colors.Out()));
     EXPECT_EQ(PixelsOf(colors), PixelsOf(expected)) << std::hex << pixelFormat;
   }
+  const KRef<KImage> image = NoiseImage(kpfGrayscale16U, 21, 9);
+  KRef<KImage> odd;  // its rows begin anywhere
+  K_OK(KImageCreate(kpfGrayscale16U, 21, 9, 43, 0, odd.Out()));
+  K_OK(KImageCopy(image, odd, 0, 0));
+  EXPECT_EQ(PixelsOf(KTestSavedAndRead(odd, Jpeg2K(), Settings(Jpeg2KProfile::None))), PixelsOf(image));
 }
 
 TEST(Jpeg2000Test, RefusesWhatItCanNotRead) {
