@@ -47,9 +47,12 @@ KResult KMediaFrameworkGetDefault(HKMediaFramework* phFramework) {
   K_NOT_NULL(phFramework);
   K_TRY(KTypeOfEnsureInitialized(KMediaFrameworkTypeOf));
   const std::lock_guard guard(lock);
-  if (!std::exchange(isDefaultMade, true))
-    if (const KResult result = WindowsMediaFrameworkCreate(defaultFramework.Out()); result < 0)
-      KErrorSuppressed(result);
+  if (!isDefaultMade) {
+    const KResult result = WindowsMediaFrameworkCreate(defaultFramework.Out());
+    if (result == keOutOfMemory) return result;  // there may be some the next time
+    if (result < 0) KErrorSuppressed(result);
+    isDefaultMade = true;
+  }
   return KCopyOut(defaultFramework, phFramework);
 }
 

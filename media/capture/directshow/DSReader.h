@@ -15,6 +15,7 @@ struct DSReader final : KMediaStreamReader {
   KResult GetPosition(KTimeSpan* pValue) override;
   KResult SetPosition(KTimeSpan value) override;
   KResult Start() override;
+  KResult Stop() override;
 };
 K_DECLARE_TYPE(DSReader);
 

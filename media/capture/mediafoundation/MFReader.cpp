@@ -53,11 +53,13 @@ KResult MFReader::SetPosition(KTimeSpan value) {
   const std::lock_guard guard(control);
   if (length < 0) return KErrorReportW(keInvalidOperation, u"Seeking is not supported for this stream");
   K_ARGUMENT(value >= 0 && value < length, value, keArgumentOutOfRange, "is out of range");
+  isRewound |= CanStart();
   return Seek(value);
 }
 
 KResult MFReader::Start() {
   const std::lock_guard guard(control);
-  if (IsRunning()) return KErrorReportW(keInvalidOperation, u"Already capturing");
+  if (!std::exchange(isRewound, false) && !CanStart())
+    return KErrorReportW(keInvalidOperation, u"Already capturing");
   return Play();
 }

@@ -5,6 +5,8 @@
 #include "media/capture/KMediaStreamReader.h"
 
 struct MFReader final : KMediaStreamReader {
+  bool isRewound = false;  // after the end of a stream: it plays again, but may still be started
+
   KResult ReportMissing(KMediaType mediaType) override;
   KResult FindFormat(std::span<const KRef<KMediaFormat>> formats, HKMediaFormat hWanted,
                      KInt32* pIndex) override;

@@ -14,17 +14,17 @@ void RtpFrameQueue::Put(RtpFrame frame) {
   changed.notify_all();
 }
 
-void RtpFrameQueue::End() {
+void RtpFrameQueue::End(KResult reason) {
   const std::lock_guard guard(lock);
-  hasEnded = true;
+  endReason = reason;
   changed.notify_all();
 }
 
 KResult RtpFrameQueue::Take(KInt32 milliseconds, RtpFramePointer* pFrame) {
   std::unique_lock guard(lock);
   changed.wait_for(guard, std::chrono::milliseconds(milliseconds),
-                   [&] { return hasEnded || !frames.empty(); });
-  if (frames.empty()) return hasEnded ? keEndOfStream : keTimeout;
+                   [&] { return endReason < 0 || !frames.empty(); });
+  if (frames.empty()) return endReason < 0 ? endReason : KResult(keTimeout);
   *pFrame = std::move(frames.front());
   frames.pop_front();
   size -= (*pFrame)->data.size();

@@ -19,15 +19,15 @@ using RtpFramePointer = std::shared_ptr<const RtpFrame>;
 class RtpFrameQueue {
  public:
   void Put(RtpFrame frame);  // a reader that lags loses all that wait
-  void End();                // no more frames come
+  void End(KResult reason);  // no more frames come
 
-  // 0, keEndOfStream or keTimeout; nothing is reported.
+  // 0, the reason of the end or keTimeout; nothing is reported.
   KResult Take(KInt32 milliseconds, RtpFramePointer* pFrame);
 
  private:
   std::mutex lock;  // guards what follows
   std::condition_variable changed;
   std::deque<RtpFramePointer> frames;
-  KSizeType size = 0;  // of all frames
-  bool hasEnded = false;
+  KSizeType size = 0;     // of all frames
+  KResult endReason = 0;  // there is none yet
 };

@@ -41,7 +41,7 @@ void RtpReceiver::TakeReport(std::span<const KUInt8> packet) {
   while (packet.size() >= 4) {
     if (packet[1] == goodBye) {
       while (!early.empty()) SkipMissing();
-      return frames.End();
+      return frames.End(keEndOfStream);
     }
     packet = packet.subspan(std::min<KSizeType>(packet.size(), 4 + 4 * ReadBigEndian(packet, 2, 2)));
   }

@@ -58,10 +58,8 @@ TEST_F(KMediaDriverTest, ReadsAWebcam) {
   EXPECT_EQ(texts,
             "YUY2, 640x480, 30 fps, 0:0; YUY2, 320x240, 15 fps, 0:0; "
             "MJPG, 640x480, 30 fps, 0:0; MJPG, 320x240, 15 fps, 0:0; ");
-  const std::string picture =
-      films.Make("red.jpg", "-f lavfi -i color=red:size=320x240 -frames:v 1 -f mjpeg");
-  std::ifstream file(picture, std::ios::binary);
-  SystemCamera::jpeg.assign(std::istreambuf_iterator<char>(file), {});
+  SystemCamera::jpeg =
+      Films::Read(films.Make("red.jpg", "-f lavfi -i color=red:size=320x240 -frames:v 1 -f mjpeg"));
   const struct {
     int format;
     KUInt32 width;

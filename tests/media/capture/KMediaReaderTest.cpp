@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "media/capture/KMediaFramework.h"
+#include "tests/KScarceMemory.h"
 #include "tests/KTest.h"
 
 namespace {
@@ -75,4 +76,15 @@ TEST(KMediaSourceTest, ShowsNoLogin) {
       {u"video@home", u"video@home"},
   };
   for (const auto& [url, shown] : urls) EXPECT_EQ(KMediaUrlWithoutLogin(url), shown);
+}
+
+TEST(KMediaFrameworkTest, IsMadeAsSoonAsThereIsMemory) {
+  K_OK(KTypeOfEnsureInitialized(KMediaFrameworkTypeOf));
+  KRef<KMediaFramework> framework;
+  allocationsLeft = 0;
+  const KResult result = KMediaFrameworkGetDefault(framework.Out());
+  allocationsLeft = -1;
+  EXPECT_EQ(result, keOutOfMemory);
+  K_OK(KMediaFrameworkGetDefault(framework.Out()));
+  EXPECT_TRUE(framework);
 }

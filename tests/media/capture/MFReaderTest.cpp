@@ -75,26 +75,31 @@ TEST_F(MFReaderTest, ChangesTheFormatOfACameraThatRuns) {
 TEST_F(MFReaderTest, TellsWhenACameraFails) {
   struct BrokenCamera final : KMediaStream {
     TestCamera camera;
-    BrokenCamera() { format = camera.format; }
+    const bool lacksMemory;
+    explicit BrokenCamera(bool lacks) : lacksMemory(lacks) { format = camera.format; }
     KResult Read(KMediaSample* pSample) override {
-      return camera.count == 3 ? KErrorReportW(keIO, u"Cable broken") : camera.Read(pSample);
+      if (camera.count < 3) return camera.Read(pSample);
+      if (lacksMemory) throw std::bad_alloc();
+      return KErrorReportW(keIO, u"Cable broken");
     }
   };
+  bool lacksMemory = false;
   platform::Device device = TestCamera::Device("camera");
-  device.openStream = [](std::unique_ptr<platform::CaptureStream>* pStream) {
-    *pStream = std::make_unique<BrokenCamera>();
+  device.openStream = [&](std::unique_ptr<platform::CaptureStream>* pStream) {
+    *pStream = std::make_unique<BrokenCamera>(lacksMemory);
     return platform::Error(0);
   };
   K_OK(OpenCamera(device));
-  for (int i = 0; i < 2; i++) {
+  for (const char* failure : {"-14 Cable broken", "-4 Out of memory"}) {
     K_OK(KMediaReaderStart(reader));
     KRef<KImage> image;
     KResult result;
     do result = KMediaReaderReadVideoSample(reader, nullptr, nullptr, image.Out());
     while (result >= 0 && image);
-    K_FAILS("-14 Cable broken", result);
+    K_FAILS(failure, result);
     EXPECT_EQ(ReadPictures().size(), 0);
     EXPECT_EQ(State(), KMediaState::Stopped);
+    lacksMemory = true;
   }
   platform::RemoveDevice("camera");
 }
@@ -107,6 +112,8 @@ TEST_F(MFReaderTest, ReadsAllPicturesThenAllSound) {
   KTimeSpan length, position;
   K_OK(KMediaReaderGetLength(reader, &length));
   EXPECT_EQ(length, 2 * KTicksPerSecond);
+  K_OK(KMediaReaderSetPosition(reader, KTicksPerSecond));
+  K_OK(KMediaReaderStop(reader));  // forgets it
   for (int i = 0; i < 2; i++) {
     K_OK(KMediaReaderStart(reader));
     K_FAILS("-7 Already capturing", KMediaReaderStart(reader));
@@ -122,9 +129,11 @@ TEST_F(MFReaderTest, ReadsAllPicturesThenAllSound) {
   }
 
   K_FAILS("-12 value is out of range (value)", KMediaReaderSetPosition(reader, length));
-  K_OK(KMediaReaderSetPosition(reader, KTicksPerSecond));
-  K_OK(KMediaReaderStart(reader));
-  EXPECT_EQ(ReadPictures().size(), 25);
+  for (int i = 0; i < 3; i++) {  // again, though nobody wants the sound
+    if (i != 1) K_OK(KMediaReaderSetPosition(reader, KTicksPerSecond));
+    K_OK(KMediaReaderStart(reader));
+    EXPECT_EQ(ReadPictures().size(), 25);
+  }
   K_OK(KMediaReaderSetPosition(reader, KTicksPerSecond * 3 / 2));
   const std::vector<KTimeSpan> rest = ReadPictures();
   ASSERT_EQ(rest.size(), 13);  // the first one is shown from 1.48 seconds on
@@ -155,8 +164,8 @@ TEST_F(MFReaderTest, TellsWhatCannotBeRead) {
   K_FAILS("-10 hMediaFormat is not compatible with the current media stream (hMediaFormat)",
           KMediaReaderSetCurrentMediaFormat(reader, KMediaType::Video, format));
 
-  std::ifstream file(films.Make("film.mp4", "-i " + film + " -c copy -movflags faststart"), std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  const std::string bytes =
+      Films::Read(films.Make("film.mp4", "-i " + film + " -c copy -movflags faststart"));
   K_OK(Open(films.Write("index.mp4", bytes.substr(0, bytes.find("mdat") + 4)), KMediaType::Video));
   K_OK(KMediaReaderStart(reader));
   KRef<KImage> image;

@@ -54,8 +54,7 @@ KResult KLiveMediaReadFrame(HKLiveMedia, void* pDstBuffer, KSizeType dstBufferSi
 }
 
 static void Serve(const std::string& path, const std::string& start) {  // a frame begins with each start
-  std::ifstream file(path, std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  const std::string bytes = Films::Read(path);
   frames.clear();
   for (KSizeType at = 0, next; at < bytes.size(); at = next) {
     next = std::min(bytes.find(start, at + 1), bytes.size());

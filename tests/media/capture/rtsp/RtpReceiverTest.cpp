@@ -18,7 +18,7 @@ Frames Receive(const RtspStream& stream, const std::vector<std::string>& packets
   RtpReceiver receiver(stream);
   for (const std::string& packet : packets)
     receiver.TakePacket({reinterpret_cast<const KUInt8*>(packet.data()), packet.size()});
-  receiver.frames.End();
+  receiver.frames.End(keEndOfStream);
   Frames frames;
   for (RtpFramePointer frame; receiver.frames.Take(0, &frame) >= 0;) {
     frames.texts.emplace_back(frame->data.begin(), frame->data.end());
