@@ -1,6 +1,7 @@
 #include "biometrics/identification/KFPalmGeneralization.h"
 
 #include "biometrics/model/KFRecordStorage.h"
+#include "core/base/KShortage.h"
 #include "core/services/streams/KObjectSaving.h"
 
 namespace {
@@ -73,7 +74,9 @@ KResult KFPalmGeneralize(KMCore* pCore, const KFPalmExtractionParams* pParams, c
   }
   K_TRY(KMCoreIdentifyEnd(pCore));
   KInt32 base = 0;
-  if (const KResult result = FindBase(*pCore, MatchingParamsOf(*pParams), saved, &base); result < 0) {
+  const KResult result =
+      KCatchShortage([&] { return FindBase(*pCore, MatchingParamsOf(*pParams), saved, &base); });
+  if (result < 0) {
     K_TRY(KMCoreIdentifyEnd(pCore));
     return result;
   }

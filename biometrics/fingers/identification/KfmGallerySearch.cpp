@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/base/KShortage.h"
+
 namespace {
 
 constexpr KInt32 partLength = 256;  // some milliseconds: nobody who changes the store waits for longer
@@ -76,7 +78,7 @@ void KfmGallerySearch::KeepBest() {
   if (results.size() > KSizeType(maxResultCount)) results.resize(KSizeType(maxResultCount));
 }
 
-KResult KfmGallerySearch::Run(KfmMatchingData& data) {
+KResult KfmGallerySearch::SearchParts(KfmMatchingData& data) {
   std::vector<KfmSearchResult> found;
   for (;;) {
     const KfmSharedUse use(store);
@@ -84,12 +86,18 @@ KResult KfmGallerySearch::Run(KfmMatchingData& data) {
     K_TRY(TakePart(&part));
     if (part.end == 0) return 0;
     found.clear();
-    const KResult result = SearchPart(part, data, found);
+    K_TRY(SearchPart(part, data, found));
     const std::lock_guard guard(lock);
-    KKeepFirst(failure, result);
     results.insert(results.end(), found.begin(), found.end());
     if (results.size() > 2 * KSizeType(maxResultCount) + partLength) KeepBest();
   }
+}
+
+KResult KfmGallerySearch::Run(KfmMatchingData& data) {
+  const KResult result = KCatchShortage([&] { return SearchParts(data); });
+  const std::lock_guard guard(lock);
+  KKeepFirst(failure, result);  // nobody else searches the part that was taken
+  return result;
 }
 
 KResult KfmGallerySearch::GetResults(KListOf<KfmSearchResult>* pResults) {

@@ -46,6 +46,7 @@ class KfmGallerySearch {
 
   KResult TakePart(Part* pPart);
   KResult SearchPart(const Part& part, KfmMatchingData& data, std::vector<KfmSearchResult>& found) const;
+  KResult SearchParts(KfmMatchingData& data);
   void KeepBest();
 
   const KfmGalleryStore& store;
