@@ -20,6 +20,7 @@ struct KFFeatureBlock {  // what a neural network made of the image
 struct KFStoredFormat {  // of a loaded record, for the minutiae that are not decoded yet
   KUInt8 major = 0;
   KUInt32 flags = 0;  // for loading
+  bool isPalm = false;
   KFMinutiaFormat minutiaFormat = KFMinutiaFormat::None;
   KInt32 minutiaSize = 0;
   bool hasRidgeCounts = false;

@@ -237,7 +237,7 @@ KResult KSRecordWrite(HKSRecord hRecord, void* pBuffer, KSizeType bufferSize, KU
   if (bufferSize > 0) K_NOT_NULL(pBuffer);
   K_NOT_NULL(pSize);
   const KSRecord& record = *hRecord;
-  const bool isAligned = flags & KSR_SAVE_ALIGNED;
+  const bool isAligned = flags >> 28 == KSR_SAVE_ALIGNED >> 28;  // KFR_SAVE_V3 has the bit, too
   KSizeType size = headerSize, binarySize = 0, embeddingSizes[KSRecord::ModelCount] = {};
   if (record.binary.elementCount > 0 && !(flags & SkipFlagOf(binaryTag)))
     K_TRY(MeasureBinary(record.binary, isAligned, &binarySize));

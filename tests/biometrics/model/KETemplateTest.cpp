@@ -16,7 +16,10 @@ TEST(KETemplateTest, HoldsBothEyes) {
   K_OK(KTemplateCreateEx(0, person.Out()));
   K_OK(KTemplateSetIrises(person, eyes));
   KRef<KETemplate> irises;
-  K_OK(KTemplateGetIrises(LoadWith(KTemplateCreateFromMemory, Save(person)), irises.Out()));
+  Bytes bytes = Save(person);
+  const KRef<KTemplate> loaded = LoadWith(KTemplateCreateFromMemory, bytes, KFR_DECODE_ON_DEMAND);
+  std::ranges::fill(bytes, KUInt8(0));  // the template has its own
+  K_OK(KTemplateGetIrises(loaded, irises.Out()));
   EXPECT_EQ(Save(irises), expected);
 
   const KRef<KTemplate> single = LoadWith(KTemplateCreateFromMemory, Save(records[1]));
