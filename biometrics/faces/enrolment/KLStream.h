@@ -60,6 +60,7 @@ KResult KLStreamStart(KLStream* pStream);
 // wanted. A failure ends the stream.
 KResult KLStreamAddFrame(KLStream* pStream, HKLAttributes hAttributes, KBiometricStatus* pStatus);
 
-// At any time. The attributes get the template, and all that was found in the frame on which it is based.
+// At any time. The attributes get the template, and the frame on which it is based with all that was found
+// there. When people followed one another, both are those of the one who was seen best.
 KResult KLStreamFinish(KLStream* pStream, HKLAttributes hAttributes, HKImage* phImage,
                        KBiometricStatus* pStatus);
