@@ -70,20 +70,32 @@ bool KXmlElement::NextAttribute(pugi::xml_attribute_struct** pAttribute, const c
   return attribute;
 }
 
-KXmlElement KXmlElement::Add(const char* name) {
-  return KXmlElement(pugi::xml_node(node).append_child(name).internal_object());
+// The library fails in silence, and goes on without the part.
+static void RequireMemory(bool isDone) {
+  if (!isDone) throw std::bad_alloc();
 }
+static KXmlElement AddTo(pugi::xml_node parent, const char* name) {
+  pugi::xml_node child = parent.append_child();
+  RequireMemory(child.set_name(name));
+  return KXmlElement(child.internal_object());
+}
+
+KXmlElement KXmlElement::Add(const char* name) { return AddTo(pugi::xml_node(node), name); }
 KResult KXmlElement::SetText(std::string_view text) {
   const auto isRefused = [](KUInt8 c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
   if (std::ranges::any_of(text, isRefused))
     return KErrorReportW(keNotSupported, u"A text contains a character that XML doesn't have");
-  return pugi::xml_node(node).text().set(text.data(), text.size()) ? KResult(0)
-                                                                   : KErrorReportW(keOutOfMemory);
+  pugi::xml_node element(node);
+  if (!text.empty() && text.find_first_not_of(" \t\n") == text.npos)  // else read as indentation
+    RequireMemory(element.append_child(pugi::node_cdata));
+  RequireMemory(element.text().set(text.data(), text.size()));
+  return 0;
 }
 void KXmlElement::SetAttribute(const char* name, const char* value) {
   pugi::xml_node element(node);
   pugi::xml_attribute attribute = element.attribute(name);
-  (attribute ? attribute : element.append_attribute(name)).set_value(value);
+  if (!attribute) attribute = element.append_attribute(name);
+  RequireMemory(attribute.set_name(name) && attribute.set_value(value));
 }
 
 KXmlDocument::KXmlDocument() : document(std::make_unique<pugi::xml_document>()) {}
@@ -102,7 +114,7 @@ KXmlElement KXmlDocument::Root() const { return KXmlElement(document->document_e
 
 KXmlElement KXmlDocument::SetRoot(const char* name) {
   document->reset();
-  return KXmlElement(document->append_child(name).internal_object());
+  return AddTo(*document, name);
 }
 
 std::string KXmlDocument::Save() const {

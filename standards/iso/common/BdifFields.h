@@ -155,12 +155,11 @@ BdifItems<O, List, Gate, Check, CheckCapacity> KItemsOf(O* hOwner, List& list, G
   }                                                                           \
   KResult Owner##Remove##Item##At(H##Owner hOwner, KInt32 index) {            \
     K_NOT_NULL(hOwner);                                                       \
-    K_INDEX(index, hOwner->views.count);                                      \
-    return hOwner->Detach(index, 1);                                          \
+    return hOwner->Detach(index);                                             \
   }                                                                           \
   KResult Owner##Clear##Items(H##Owner hOwner) {                              \
     K_NOT_NULL(hOwner);                                                       \
-    return hOwner->Detach(0, hOwner->views.count);                            \
+    return hOwner->DetachAll();                                               \
   }
 
 #define K_VIEWS_OF(Owner, Item, Items)                                                                       \

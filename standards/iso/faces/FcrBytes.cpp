@@ -222,7 +222,8 @@ KResult FacesBytes(BdifWriter& io, const FCRecord& record, KInt32 count) {
   for (const KRef<BdifView>& view : record.views.Span().first(KSizeType(count))) {
     auto& face = static_cast<FcrFaceImage&>(*view);
     if (!io.IsMeasuring()) {
-      if (!face.imageData) return KErrorReportW(keIndexOutOfRange, u"FcrFaceImage desn't have image data");
+      if (KBufferBytes(face.imageData).empty())
+        return KErrorReportW(keIndexOutOfRange, u"FcrFaceImage desn't have image data");
       K_TRY(FcrFaceImageValidate(&face));
       K_VALID_AS(io.flags & FCR_SKIP_FEATURE_POINTS || ArePointsValid(face), u"featurePoints");
     }

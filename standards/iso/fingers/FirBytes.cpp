@@ -132,9 +132,8 @@ KResult ReadViews(BdifReader& io, FIRecord& record, KInt32 viewCount, KInt32 fin
       next.number = 0;
       fingerCount--;
     }
-    const bool isFirst =
-        std::ranges::find(record.groups, view->Group(), &BdifGroup::key) == record.groups.end();
-    if (isFirst || !(io.flags & FIR_FIRST_VIEW_PER_FINGER_ONLY)) K_TRY(record.Attach(view));
+    const bool isFirst = record.CountOf(view->Group()) == 0;
+    if (isFirst || !(io.flags & FIR_FIRST_VIEW_PER_FINGER_ONLY)) K_TRY(record.Restore(view));
   }
   return 0;
 }
@@ -320,7 +319,8 @@ KResult FIRecordCreateFromKBuffer(HKBuffer hBuffer, KUInt32 flags, BdifStandard 
 
 KResult FIRecord::Write(BdifWriter& io) const {
   const bool hasLongLength = edition.version == fir10;
-  KInt32 viewCount = ChosenViewCount(io.flags), fingerCount = KInt32(ChosenGroups(io.flags).size());
+  KInt32 viewCount = ChosenViewCount(io.flags),
+         fingerCount = ChosenViewCount(io.flags | FIR_FIRST_VIEW_PER_FINGER_ONLY);
   if (viewCount == 0)
     return KErrorReportW(keInvalidOperation, u"FIRecord must have at least one finger view");
   if (!io.IsMeasuring()) K_TRY(Check(*this));

@@ -219,7 +219,7 @@ KResult FIRecordCreateFromFIRecord(HFIRecord hSrcRecord, KUInt32 flags, BdifStan
     KRef<FirFingerView> view;
     const auto hSource = static_cast<HFirFingerView>(&*source);
     K_TRY(FirFingerViewConvert(record, hSource, hSource->position, flags, view.Out()));
-    K_TRY(record->Attach(view));
+    K_TRY(record->Restore(view));
   }
   if (hSrcRecord->edition.version == fir20 && version != fir20)
     record->imageAcquisitionLevel = FirChooseLevel(record->Images(), standard);

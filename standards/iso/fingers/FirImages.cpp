@@ -314,7 +314,7 @@ KResult FIRecordAddFingerViewFromKImageEx(HFIRecord hRecord, BdifFPPosition posi
   K_TRY(AddView(hRecord, position, settings, hImage, &index));
   const KResult result = CheckLevel(*hRecord);
   if (result < 0) {
-    K_TRY(hRecord->Detach(index, 1));
+    K_TRY(hRecord->Detach(index));
     return result;
   }
   return FIRecordGetFingerView(hRecord, index, phFingerView);

@@ -20,9 +20,7 @@ KUInt16 HeaderSize(const BdifEdition& edition) {
   return edition.version == iir20 ? 16 : edition.standard == BdifStandard::Ansi ? 65 : 45;
 }
 
-bool HasUnknownEye(const IIRecord& record) {
-  return std::ranges::count(record.groups, KInt32(BdifEyePosition::Unknown), &BdifGroup::key) > 0;
-}
+bool HasUnknownEye(const IIRecord& record) { return record.CountOf(KInt32(BdifEyePosition::Unknown)) > 0; }
 
 KResult DataBytes(auto& io, auto& image) {
   KSizeType size = KBufferBytes(image.imageData).size();
@@ -146,7 +144,7 @@ KResult Body10Bytes(BdifReader& io, IIRecord& record) {
   return 0;
 }
 KResult Body10Bytes(BdifWriter& io, const IIRecord& record) {
-  KUInt8 eyeCount = KUInt8(record.groups.count);
+  KUInt8 eyeCount = KUInt8(record.GroupCount());
   K_TRY(Header10Bytes(io, record, eyeCount));
   return record.ForViews<const IirIrisImage>(0, [&](auto& image, KInt32 index, KInt32 count) {
     KUInt16 number = KUInt16(index + 1);
@@ -215,7 +213,8 @@ KResult ReadRepresentation(BdifReader& io, IIRecord& record) {
 }
 
 KUInt8 CountKnownEyes(const IIRecord& record) {
-  return HasUnknownEye(record) && record.groups.count == 1 ? 0 : KUInt8(record.groups.count);
+  const KUInt8 eyeCount = KUInt8(record.GroupCount());
+  return HasUnknownEye(record) && eyeCount == 1 ? 0 : eyeCount;
 }
 
 KResult Header20Bytes(auto& io, KUInt16& imageCount, KUInt8& eyeCount) {

@@ -387,7 +387,8 @@ KResult FMCRecordSetMinutiaeBuffer(HFMCRecord hRecord, HKBuffer hBuffer) {
                                                 read->minutiae.count));
   K_TRY(read->minutiae.eightNeighbors.SetPresent(hRecord->minutiae.eightNeighbors.isPresent,
                                                  read->minutiae.count));
-  return hRecord->minutiae.CopyFrom(read->minutiae);
+  hRecord->minutiae = std::move(read->minutiae);
+  return 0;
 }
 
 KResult FMCRecordIsMinutiaeBufferValid(HKBuffer hBuffer, FmcrMinutiaFormat minutiaFormat, KBoolean* pResult) {

@@ -183,7 +183,7 @@ KResult FMRecordCreateFromFMRecord(HFMRecord hSrcRecord, KUInt32 flags, BdifStan
     KRef<FmrFingerView> view;
     K_TRY(FmrFingerViewConvert(record, static_cast<HFmrFingerView>(static_cast<BdifView*>(source)), flags,
                                view.Out()));
-    K_TRY(record->Attach(view));
+    K_TRY(record->Restore(view));
   }
   *phRecord = record.Detach();
   return 0;

@@ -97,7 +97,6 @@ KResult FmrNeighbors::SetPresent(bool value, KInt32 minutiaCount) {
 
 KResult FmrNeighbors::InsertMinutia(KInt32 index) {
   if (isPresent) {
-    K_TRY(KListEnsureFree(&slots, slotCount));
     for (BdifFPMinutiaNeighbor& slot : slots) slot.index += slot.index >= index;
     for (KInt32 i = 0; i < slotCount; i++) K_TRY(slots.Insert(index * slotCount, noNeighborYet));
   }
@@ -132,11 +131,11 @@ KResult FmrNeighbors::Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeC
   return extras.SetCount(kept);
 }
 
-void FmrNeighbors::Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes) {
-  const std::vector<BdifFPMinutiaNeighbor> old(slots.begin(), slots.end());
+void FmrNeighbors::Reorder(const FmrNeighbors& old, std::span<const KInt32> oldIndexes,
+                           std::span<const KInt32> newIndexes) {
   for (KInt32 i = 0; i < slots.count; i++) {
     const KInt32 oldPlace = oldIndexes[KSizeType(i / slotCount)] * slotCount + i % slotCount;
-    slots[i] = old[KSizeType(oldPlace)];
+    slots[i] = old.slots[oldPlace];
     if (slots[i].index >= 0) slots[i].index = newIndexes[KSizeType(slots[i].index)];
   }
   for (FmrExtraNeighbor& extra : extras)
@@ -195,6 +194,11 @@ KResult FmrNeighbors::GetAll(KInt32 minutiaIndex, KInt32 minutiaCount, BdifFPMin
 KResult FmrMinutiae::Insert(KInt32 index, const FmrMinutia& value) {
   K_IN_RANGE(index, 0, count);
   K_TRY(KListEnsureFree(this, 1));
+  for (FmrMinutiaBytes* pBytes : {&curvatures, &gs})
+    if (pBytes->isPresent) K_TRY(KListEnsureFree(&pBytes->values, 1));
+  for (FmrNeighbors* pNeighbors : {&fourNeighbors, &eightNeighbors})
+    if (pNeighbors->isPresent) K_TRY(KListEnsureFree(&pNeighbors->slots, pNeighbors->slotCount));
+  // There is room for all: nothing fails from here on.
   for (FmrMinutiaBytes* pBytes : {&curvatures, &gs})
     if (pBytes->isPresent) K_TRY(pBytes->values.Insert(index, 0xFF));
   K_TRY(fourNeighbors.InsertMinutia(index));
@@ -267,15 +271,16 @@ KResult FmrMinutiae::Sort(KFMinutiaOrder order) {
   K_TRY(KFSubRecordGetMinutiaIndices(likeness->subRecords[0], order, oldIndexes.data()));
   for (KInt32 i = 0; i < count; i++) newIndexes[KSizeType(oldIndexes[KSizeType(i)])] = i;
 
-  const auto reorder = [&](auto& list) {
-    auto old = std::vector(list.begin(), list.end());
-    for (KInt32 i = 0; i < list.count; i++) list[i] = old[KSizeType(oldIndexes[KSizeType(i)])];
+  FmrMinutiae old;
+  K_TRY(old.CopyFrom(*this));
+  const auto reorder = [&](auto& list, const auto& oldList) {
+    for (KInt32 i = 0; i < list.count; i++) list[i] = oldList[oldIndexes[KSizeType(i)]];
   };
-  reorder(*this);
-  reorder(curvatures.values);
-  reorder(gs.values);
-  fourNeighbors.Reorder(oldIndexes, newIndexes);
-  eightNeighbors.Reorder(oldIndexes, newIndexes);
+  reorder(*this, old);
+  reorder(curvatures.values, old.curvatures.values);
+  reorder(gs.values, old.gs.values);
+  fourNeighbors.Reorder(old.fourNeighbors, oldIndexes, newIndexes);
+  eightNeighbors.Reorder(old.eightNeighbors, oldIndexes, newIndexes);
   return 0;
 }
 

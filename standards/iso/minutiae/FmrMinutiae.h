@@ -47,9 +47,10 @@ struct FmrNeighbors {  // of all minutiae, in a slot for each direction
   }
   KInt32 CountMinutiaeWithNeighbors() const;
   KResult SetPresent(bool value, KInt32 minutiaCount);  // without neighbours at first
-  KResult InsertMinutia(KInt32 index);
+  KResult InsertMinutia(KInt32 index);                  // for which there is room
   KResult Renumber(std::span<const KInt32> newIndexes, KUInt8 ridgeCountOfNone);  // -1: removed
-  void Reorder(std::span<const KInt32> oldIndexes, std::span<const KInt32> newIndexes);
+  void Reorder(const FmrNeighbors& old, std::span<const KInt32> oldIndexes,
+               std::span<const KInt32> newIndexes);
 
   // For the operations of a record that has them. Without ridge counts there are no slots.
   KResult GetCount(KInt32* pValue) const;

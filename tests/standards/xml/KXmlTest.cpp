@@ -1,5 +1,7 @@
 #include "standards/xml/KXml.h"
 
+#include <pugixml.hpp>
+
 #include "tests/KTest.h"
 
 static KResult Parse(KXmlDocument& document, std::string_view text) {
@@ -54,4 +56,28 @@ TEST(KXmlTest, WritesWhatItReads) {
   EXPECT_EQ(read.Root().Attribute("k"), "<2>");
   EXPECT_EQ(read.Root().FirstChild().Text(), "a < b\r\nc");
   EXPECT_EQ(read.Save(), document.Save());
+}
+
+TEST(KXmlTest, KeepsBlanksThatAreNoIndentation) {
+  for (const char* text : {" ", "\n", "\t \n", "\r"}) {
+    KXmlDocument document, read;
+    K_OK(document.SetRoot("root").Add("child").SetText(text));
+    K_OK(Parse(read, document.Save()));
+    EXPECT_EQ(read.Root().FirstChild().Text(), text);
+    EXPECT_EQ(read.Root().Text(), "");
+  }
+}
+
+TEST(KXmlTest, LosesNoPartWhenMemoryIsShort) {
+  KXmlDocument document;
+  KXmlElement root = document.SetRoot("root");
+  pugi::set_memory_management_functions([](std::size_t) -> void* { return nullptr; }, std::free);
+  const std::string text(40'000, 'v');
+  const auto fill = [](auto add) {  // the document brings some memory along
+    for (int i = 0; i < 10'000; i++) add();
+  };
+  EXPECT_THROW(fill([&] { root.Add("child"); }), std::bad_alloc);
+  EXPECT_THROW(fill([&] { root.SetAttribute("k", text.c_str()); }), std::bad_alloc);
+  EXPECT_THROW(fill([&] { (void)root.SetText(text); }), std::bad_alloc);
+  pugi::set_memory_management_functions(std::malloc, std::free);
 }

@@ -1,8 +1,9 @@
 #include "standards/iso/common/BdifChildren.h"
 
+#include "core/base/KShortage.h"
 #include "standards/iso/cards/BerTlv.h"
 #include "standards/iso/containers/CbeffRecord.h"
-#include "standards/iso/fingers/FirFingerView.h"
+#include "standards/iso/fingers/FIRecord.h"
 #include "tests/KScarceMemory.h"
 #include "tests/standards/ansinist/ANTestBytes.h"
 
@@ -44,6 +45,31 @@ TEST_F(BdifChildrenTest, EndWithTheirOwnerWithoutMemory) {
   record = nullptr;
   view = nullptr;
   allocationsLeft = -1;
+}
+
+TEST(BdifChildrenShortageTest, ComeInWithTheirOwnerOrNotAtAll) {
+  for (KInt32 enough = 0, doneCount = 0; doneCount < 2; enough++) {
+    KRef<BerTlv> object, value;
+    KRef<FIRecord> record;
+    KRef<FirFingerView> view;
+    K_OK(BerTlvCreate(0xA1, 0, object.Out()));
+    K_OK(BerTlvCreate(0x81, 0, value.Out()));
+    K_OK(FIRecordCreate(BdifStandard::Iso, fir20, 0, record.Out()));
+    const HConstructedBerTlv hOwner = BerTlvAsConstructed(object);
+    const auto isDone = [=](auto work) {
+      allocationsLeft = enough;
+      const KResult result = KCatchShortage(work);
+      allocationsLeft = -1;
+      return result >= 0;
+    };
+    const bool isIn = isDone([&] { return ConstructedBerTlvAddDataObjectEx2(hOwner, value); });
+    EXPECT_EQ(hOwner->dataObjects.count, isIn);
+    EXPECT_EQ(object->length, isIn ? value->size : 0);
+    const bool isAdded = isDone([&] { return FIRecordAddFingerViewEx(record, view.Out()); });
+    EXPECT_EQ(record->views.count, isAdded);
+    EXPECT_EQ(record->groups.count, isAdded);
+    doneCount = isIn + isAdded;
+  }
 }
 
 TEST_F(BdifChildrenTest, LeaveTheirRoomToOthers) {

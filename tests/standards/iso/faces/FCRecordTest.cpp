@@ -230,9 +230,13 @@ TEST(FCRecordTest, SavesOnlyWhatCanBeRead) {
   EXPECT_EQ(Face(read)->picture.type, FcrFaceImageType::PostProcessedFrontal);
   K_OK(FCRecordSetTemporalSemantics(record, BdifFaceTemporalSemantics::OneRepresentationIsPresent, 0));
   K_FAILS("-1 Termporal semantics must be set when more than one representation is present", save());
-  K_OK(FcrFaceImageSetImageData(Face(record), nullptr));
   K_OK(FCRecordSetTemporalSemantics(record, BdifFaceTemporalSemantics::NumberOfMilliseconds, 40));
-  K_FAILS("-9 FcrFaceImage desn't have image data", save());
+  KRef<KBuffer> empty;
+  K_OK(KBufferCreate(0, empty.Out()));
+  for (const HKBuffer hNoData : {HKBuffer(empty), HKBuffer(nullptr)}) {
+    K_OK(FcrFaceImageSetImageData(Face(record), hNoData));
+    K_FAILS("-9 FcrFaceImage desn't have image data", save());
+  }
 
   const KRef<FCRecord> old = Record(editions[0]);
   Fill(AddFace(old));

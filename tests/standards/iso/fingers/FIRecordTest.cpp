@@ -87,8 +87,11 @@ TEST(FIRecordTest, ComesBackAsItWasInEveryEdition) {
     SCOPED_TRACE(FirTestName(edition));
     const KRef<FIRecord> record = Record(edition);
     record->certificationFlag = edition.version == fir20;
-    for (const BdifFPPosition position : {RightThumb, LeftThumb, RightThumb, LeftThumb, RightThumb})
+    for (const BdifFPPosition position : {RightThumb, RightThumb, RightThumb, RightThumb})
       Fill(AddView(record, position));
+    K_OK(FirFingerViewSetPosition(FirTestView(record, 1), LeftThumb));  // between views of the other
+    Fill(AddView(record, LeftThumb));
+    EXPECT_EQ(Positions(*record), (std::vector{1, 6, 6, 1, 1}));
     const Bytes bytes = FirTestSave(record);
     KRef<FIRecord> read;
     K_OK(FirTestRead(bytes, edition.standard, 0, read.Out()));

@@ -2,8 +2,10 @@
 
 #include <random>
 
+#include "core/base/KShortage.h"
 #include "standards/iso/minutiae/FmrEdition.h"
 #include "standards/iso/minutiae/FmrNeighborSlots.h"
+#include "tests/KScarceMemory.h"
 #include "tests/standards/KTestDamage.h"
 #include "tests/standards/iso/minutiae/FmrTestPrints.h"
 
@@ -228,6 +230,19 @@ TEST(FMCRecordTest, SortsWithAllThatCountsMinutiae) {
   }
   K_FAILS("-6 FMCRecord minutiae sort in order fmcrmoXOrYCoordinateExtension is not supported",
           FMCRecordSortMinutiae(record, XOrYCoordinateExtension | Ascending));
+}
+
+TEST(FMCRecordTest, SortsAllOrNothingWhenMemoryIsShort) {
+  const KRef<FMCRecord> record = Full(fmr20, Compact);
+  const Bytes unsorted = Saved(record);
+  for (int enough = 0; Saved(record) == unsorted; enough++) {
+    allocationsLeft = enough;
+    const KResult result = KCatchShortage([&] {
+      return FMCRecordSortMinutiae(record, FmcrMinutiaOrder::CartesianXY | FmcrMinutiaOrder::Ascending);
+    });
+    allocationsLeft = -1;
+    EXPECT_EQ(Saved(record) == unsorted, result < 0);
+  }
 }
 
 TEST(FMCRecordTest, KeepsItsMinutiaeWhenOthersCannotBeRead) {
