@@ -95,7 +95,7 @@ struct Codes {
 void LoosenLists(ANTexts& texts, const ANContext&) {  // lists of nothing
   for (const KInt32 i : {4, 5, 8, 10})
     if (i < texts.count && KStringViewW(texts[i]).find_first_not_of(u'|') == std::u16string_view::npos)
-      (void)KStringCreate(u"", texts[i].Out());
+      texts[i] = KStringOf(u"");
 }
 
 // ---- CID ----

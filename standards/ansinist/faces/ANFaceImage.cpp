@@ -107,9 +107,14 @@ const KWChar* FaultOfAngles(const Angles& value) {
     return u"Subject's pose uncertainties in degrees must be all set or NOT set in SPA field";
   return ANHolds(ANPoseAnglesIsValid, &value) ? nullptr : u"SPA field is invalid";
 }
-void MendAngles(Angles& value, KVersion version) {
-  if (version <= an40 && ANHolds(ANPoseAnglesIsValidUnsigned, &value))
-    (void)ANPoseAnglesFromUnsigned(&value, &value);
+void LoosenAngles(ANTexts& texts, const ANContext& context) {
+  Angles value;
+  anPoseAngles.Read(texts, &value);
+  if (context.version > an40 || texts.count < 6 || !anPoseAngles.Means(texts, &value) ||
+      !ANHolds(ANPoseAnglesIsValidUnsigned, &value))
+    return;
+  (void)ANPoseAnglesFromUnsigned(&value, &value);
+  if (anPoseAngles.Write(&value, &texts) < 0) throw std::bad_alloc();  // nothing else can fail
 }
 
 // ---- PAS ----
@@ -206,7 +211,6 @@ constexpr ANLayout anMarkupCollection{
     .items = markupItems,
     .value = &KValueOperationsOf<KInt32>,
     .frame = u"Tiered markup collection (TMC) field has {S}",
-    .badCount = badValue,
     .errorCode = keArgumentFormat,
     .refusal = notACode,
     .notAvailable = u"Tiered markup collection is not available in the Type-10 record for specified version",
@@ -256,7 +260,6 @@ constexpr ANLayout anSubjectPose{
     .items = poseItems,
     .value = &KValueOperationsOf<ANSubjectPose>,
     .frame = u"POS field has {S}",
-    .badCount = badValue,
     .errorCode = keArgumentFormat,
     .refusal = notACode,
     .notValidInVersion = STAYS_NOT(u"POS"),
@@ -265,7 +268,6 @@ constexpr ANLayout anPoseOffset{
     .items = offsetItems,
     .value = &KValueOperationsOf<KInt32>,
     .frame = u"POA field has {S}",
-    .badCount = u"an invalid format in Type-10 record",
     .errorCode = keArgumentFormat,
     .refusal = {keArgument, u"Value value points to is invalid", u"value"},
 };
@@ -279,7 +281,7 @@ constexpr ANLayout anPoseAngles{
     .hasAllItems = true,
     .errorCode = keArgumentFormat,
     .faultOf = ANFaultOf<FaultOfAngles>,
-    .mend = ANMendOf<MendAngles>,
+    .loosen = LoosenAngles,
     .notAvailable = u"SPA field is not available in the Type-10 record",
 };
 constexpr ANLayout anPhotoSource40 = [] {

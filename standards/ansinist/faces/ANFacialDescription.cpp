@@ -186,7 +186,6 @@ constexpr ANLayout anSubjectEyeColor{
     .items = eyeItems,
     .value = &KValueOperationsOf<BdifEyeColor>,
     .frame = u"SEC field has {S}",
-    .badCount = u"invalid value",
     .errorCode = keArgumentFormat,
     .refusal = notACode,
     .notAvailable = u"SEC field is not available in the Type-10 record",
@@ -197,6 +196,7 @@ constexpr ANLayout anSubjectHairColor{
     .frame = u"SHC field has {S}",
     .badCount = u"invalid value",
     .errorCode = keArgumentFormat,
+    .limit = anUnlimited,
     .notAvailable = u"SHC field is not available in the Type-10 record",
 };
 

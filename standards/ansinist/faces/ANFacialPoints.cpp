@@ -143,6 +143,7 @@ constexpr ANLayout anFacialFeaturePoints{
     .limit = ANAtMost<88>,
     .tooMany = u"FFP field has more than maximal defined number of subfields",
     .full = u"Type-10 record already contains maximal allowed number of facial feature points",
+    .tooManyCode = keArgumentFormat,
     .notAvailable = u"Facial feature points are not available in the Type-10 record",
 };
 constexpr ANLayout anFacialFeature3DPoints{

@@ -25,13 +25,13 @@ constexpr ANLayout qualityScores{
     .limit = ANAtMost<9>,
     .tooMany = u"SQS field has more than maximal defined number of subfields",
     .full = u"Type-10 record already contains maximal allowed number of quality metrics",
+    .tooManyCode = keArgumentFormat,
     .notAvailable = u"Quality metrics are not available in the Type-10 record",
 };
 constexpr ANLayout dateRange{
     .items = anDateRangeItems,
     .value = &KValueOperationsOf<Text>,
     .frame = u"Image capture date range estimate (ICDR) field has {S}",
-    .badCount = u"invalid value",
     .errorCode = keArgumentFormat,
     .refusal = {keArgumentOutOfRange, u"hValue is out of range", u"hValue"},
     .notAvailable = u"Image Capture date range estimate (ICDR) field is not available in the Type-10 record",
@@ -85,7 +85,6 @@ constexpr ANLayout ReferenceLayout(std::span<const ANItem> items, const KWChar* 
   return {.items = items,
           .value = &KValueOperationsOf<KInt32>,
           .frame = frame,
-          .badCount = u"invalid format",
           .errorCode = keArgumentFormat,
           .refusal = {keArgumentOutOfRange, u"value is out of range", u"value"},
           .notAvailable = notAvailable};
@@ -410,6 +409,7 @@ KResult ANType10Record::ChangeVersion(KVersion oldVersion) {
   if (!hSource || (oldVersion <= an40) == (version <= an40)) return 0;
   ANImageSourceType source;  // its texts have another form now
   (oldVersion <= an40 ? anPhotoSource40 : anPhotoSource).Read(hSource->Items(), &source);
+  if (source.value == BdifImageSourceType::Unspecified) return 0;  // a damaged text stays as it is
   return PhotoSource(this).Rewrite(&source, hSource->subFields[0]);
 }
 

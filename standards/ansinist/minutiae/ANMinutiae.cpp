@@ -244,7 +244,7 @@ KResult Minutiae::CloseGap(KInt32 index, KInt32 place, ANTextChanges* pChanges) 
 
 KResult Minutiae::Insert(KInt32 index, const ANFPMinutia* pValue) {
   K_TRY(Open());
-  K_IN_RANGE(index, 0, count);
+  K_INDEX(index, count + 1);
   const ANMinutiaeForm form = hRecord->MinutiaeForm();
   if (count == 0 && !hRecord->Find(anMinutiaCountField))
     return KErrorReportW(keNotSupported, u"Can not add minutia to a vendor-format Type-9 record");
@@ -342,7 +342,7 @@ KResult Neighbors::Set(KInt32 index, const Neighbor* pValue) {
 }
 KResult Neighbors::Insert(KInt32 index, const Neighbor* pValue) {
   K_TRY(Open());
-  K_IN_RANGE(index, 0, count);
+  K_INDEX(index, count + 1);
   if (count == 0 && !form.hasRidgeCounts)
     return KErrorReportW(keInvalidOperation,
                          u"Can not add minutia neighbor to a Type-9 record without ridge count data");

@@ -8,7 +8,13 @@
 struct ANType9Record;
 using HANType9Record = ANType9Record*;
 
-enum : KInt32 { anOwnerField = 176, anAlgorithmField = 177, anSystemField = 178, anContactField = 179 };
+enum : KInt32 {
+  anOwnerField = 176,
+  anAlgorithmField = 177,
+  anSystemField = 178,
+  anContactField = 179,
+  anLastFeatureField = 225,
+};
 extern const ANLayout anFeatureOwner, anFeatureAlgorithm, anFeatureSystem, anFeatureContact;
 
 // A name that is there can be replaced, not cleared; a version can.

@@ -32,16 +32,17 @@ extern const ANItem anSegmentItems[2], anTimeItems[2], anFileFormatItems[2], anD
     anRepresentationNumberItems[1];
 extern const ANGroup anSegmentPoints;
 const KWChar* ANFaultOfSegmentTexts(const ANTexts& texts, const ANContext& context);
+void ANMendSegment(void* pValue, const ANContext& context);
 const KWChar* ANFaultOfTimeIndex(const void* pValue, const ANContext& context);
 
 // The layouts of both types differ in the type's name only, such as u"Type-20".
 #define AN_SEGMENTS_LAYOUT(type)                                                                          \
   {                                                                                                       \
     .items = anSegmentItems, .value = &KValueOperationsOf<ANSegment>,                                     \
-    .frame = u"Subfield of SEG field has {S}", .badCount = u"an invalid format",                          \
-    .faultOfTexts = ANFaultOfSegmentTexts, .group = &anSegmentPoints,                                     \
+    .frame = u"Subfield of SEG field has {S}", .faultOfTexts = ANFaultOfSegmentTexts,                     \
+    .group = &anSegmentPoints,                                                                            \
     .groupFull = u"Segment in " type u" record already contains maximal allowed number of vetrices",      \
-    .errorCode = keArgumentFormat,                                                                        \
+    .errorCode = keArgumentFormat, .mend = ANMendSegment,                                                 \
     .groupNotValidInVersion =                                                                             \
         u"Can not change version of "                                                                     \
         u"the " type u" record because SEG field has invalid subfield value in the specified version",    \
@@ -67,24 +68,23 @@ const KWChar* ANFaultOfTimeIndex(const void* pValue, const ANContext& context);
     .errorCode = keArgumentFormat, .refusal = {keArgument, u"value is invalid", u"value"},          \
     .notFound = name u" field not found in " type u" record"                                        \
   }
-#define AN_DATE_RANGE_LAYOUT(type)                                                                 \
-  {                                                                                                \
-    .items = anDateRangeItems, .value = &KValueOperationsOf<KRef<KString>>,                        \
-    .frame = u"Image capture date range estimate (ICDR) field has {S} in " type u" record",        \
-    .badCount = u"invalid value", .errorCode = keArgumentFormat,                                   \
-    .refusal = {keArgumentOutOfRange, u"hValue is out of range", u"hValue"},                       \
-    .notValidInVersion =                                                                           \
-        u"Can not change version of "                                                              \
-        u"the " type u" record because ICDR field value is invalid in the specified version",      \
-    .notAvailable =                                                                                \
-        u"Image Capture date range estimate (ICDR) field is not available in the " type u" record" \
+#define AN_DATE_RANGE_LAYOUT(type)                                                                          \
+  {                                                                                                         \
+    .items = anDateRangeItems, .value = &KValueOperationsOf<KRef<KString>>,                                 \
+    .frame = u"Image capture date range estimate (ICDR) field has {S} in " type u" record",                 \
+    .errorCode = keArgumentFormat, .refusal = {keArgumentOutOfRange, u"hValue is out of range", u"hValue"}, \
+    .notValidInVersion =                                                                                    \
+        u"Can not change version of "                                                                       \
+        u"the " type u" record because ICDR field value is invalid in the specified version",               \
+    .notAvailable =                                                                                         \
+        u"Image Capture date range estimate (ICDR) field is not available in the " type u" record"          \
   }
-#define AN_REPRESENTATION_NUMBER_LAYOUT(type, name)                                                       \
-  {                                                                                                       \
-    .items = anRepresentationNumberItems, .value = &KValueOperationsOf<KUInt32>,                          \
-    .frame = name u" field has {S} in " type u" record", .badCount = u"invalid value",                    \
-    .errorCode = keArgumentFormat, .refusal = {keArgumentOutOfRange, u"value is out of range", u"value"}, \
-    .notFound = name u" field not found in " type u" record"                                              \
+#define AN_REPRESENTATION_NUMBER_LAYOUT(type, name)                                     \
+  {                                                                                     \
+    .items = anRepresentationNumberItems, .value = &KValueOperationsOf<KUInt32>,        \
+    .frame = name u" field has {S} in " type u" record", .errorCode = keArgumentFormat, \
+    .refusal = {keArgumentOutOfRange, u"value is out of range", u"value"},              \
+    .notFound = name u" field not found in " type u" record"                            \
   }
 
 #define K_DECLARE_AN_SEGMENTS(Owner)                                   \

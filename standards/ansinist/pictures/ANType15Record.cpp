@@ -23,7 +23,6 @@ constexpr ANLayout acquisitionProfile{
     .items = profileItems,
     .value = &KValueOperationsOf<KInt32>,
     .frame = u"PAP field {S} Type-15 record",
-    .badCount = u"has an invalid format in",
     .errorCode = keArgumentFormat,
     .refusal = {keArgument, u"value is invalid", u"value"},
     .notValidInVersion =

@@ -21,6 +21,7 @@ constexpr ANLayout devices{
     .value = &KValueOperationsOf<Device>,
     .frame = u"Subfield of MDI field has {S} in Type-21 record",
     .errorCode = keArgumentFormat,
+    .limit = anUnlimited,
     .notAvailable = u"MDI field is not available in the Type-21 record",
 };
 
@@ -32,7 +33,6 @@ constexpr ANLayout comment{
     .items = commentItems,
     .value = &KValueOperationsOf<Text>,
     .frame = u"{S}",
-    .badCount = badComment,
     .errorCode = keArgumentFormat,
     .refusal = {keArgumentOutOfRange, u"szValue is out of range", u"szValue"},
     .notAvailable = u"COM field is not available in the Type-21 record",

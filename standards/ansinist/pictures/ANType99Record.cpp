@@ -22,7 +22,6 @@ constexpr ANLayout headerVersion{
     .items = headerItems,
     .value = &KValueOperationsOf<KVersion>,
     .frame = u"HDV field {S} Type-99 record",
-    .badCount = badFormat,
     .errorCode = keArgumentFormat,
     .notValidInVersion =
         STAYS_NOT(u"CBEFF header version (HDV) field invalid value in the specified record version"),
@@ -43,7 +42,6 @@ constexpr ANLayout kind{
     .items = kindItems,
     .value = &KValueOperationsOf<KUInt32>,
     .frame = u"BTY field {S} Type-99 record",
-    .badCount = badFormat,
     .errorCode = keArgumentFormat,
     .notValidInVersion =
         STAYS_NOT(u"Biometric type (BTY) field invalid value in the specified record version"),
@@ -71,12 +69,10 @@ constexpr ANItem typeItems[] = {ANOnlyItemOf<ANHexNumber<4>, KUInt16>(badFormat)
 constexpr ANLayout formatOwner{.items = ownerItems,
                                .value = &KValueOperationsOf<KUInt16>,
                                .frame = u"BFO field {S} Type-99 record",
-                               .badCount = badFormat,
                                .errorCode = keArgumentFormat};
 constexpr ANLayout formatType{.items = typeItems,
                               .value = &KValueOperationsOf<KUInt16>,
                               .frame = u"BFT field {S} Type-99 record",
-                              .badCount = badFormat,
                               .errorCode = keArgumentFormat};
 
 constexpr ANFieldInfo fields[] = {

@@ -37,6 +37,7 @@ constexpr ANLayout anAnnotations{
     .frame = u"Subfield of ANN field {S} in record",
     .badCount = u"has an invalid format",
     .faultOf = ANFaultOf<FaultOfAnnotation>,
+    .limit = anUnlimited,
     .notAvailable = u"ANN field is not available in the record",
 };
 

@@ -160,7 +160,7 @@ KResult ANFieldRemoveSubFieldRange(HANField hField, KInt32 index, KInt32 count) 
 KResult ANFieldInsertSubFieldCore(HANField hField, KInt32 index, HANSubField hSubField) {
   K_NOT_NULL(hField);
   K_NOT_NULL(hSubField);
-  K_IN_RANGE(index, 0, hField->subFields.count);
+  K_INDEX(index, hField->subFields.count + 1);
   K_TRY(KListEnsureFree(&hField->subFields, 1));
   K_TRY(hField->Grow(hSubField->Length()));
   return hField->subFields.Join(hField, index, hSubField);

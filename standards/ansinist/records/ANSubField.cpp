@@ -162,7 +162,7 @@ KResult ANSubFieldSetItemCore(HANSubField hSubField, KInt32 index, const KText& 
 }
 KResult ANSubFieldInsertItemCore(HANSubField hSubField, KInt32 index, const KText& value) {
   K_NOT_NULL(hSubField);
-  K_IN_RANGE(index, 0, hSubField->items.count);
+  K_INDEX(index, hSubField->items.count + 1);
   K_TRY(CheckItem(value));
   KRef<KString> item;
   K_TRY(KStringGet(value, item.Out()));
@@ -186,7 +186,7 @@ KResult ANSubFieldExchangeItems(HANSubField hSubField, ANTexts& items) {
 KResult ANSubFieldRemoveItemRangeCore(HANSubField hSubField, KInt32 index, KInt32 count) {
   K_NOT_NULL(hSubField);
   ANTexts& items = hSubField->items;
-  K_IN_RANGE(index, 0, items.count);
+  K_INDEX(index, items.count + 1);
   K_IN_RANGE(count, 0, items.count - index);
   if (count == items.count)
     return KErrorReportW(keInvalidOperation, u"Can not remove all items from a subfield");

@@ -48,7 +48,7 @@ KResult ANValues::Set(KInt32 index, const void* pValue) {
 }
 KResult ANValues::Insert(KInt32 index, const void* pValue) {
   K_TRY(Open());
-  K_IN_RANGE(index, 0, count);
+  K_INDEX(index, count + 1);
   K_TRY(CheckAvailable());
   if (layout.limit && count >= layout.limit({*hRecord, hRecord->version}))
     return KErrorReportW(layout.fullCode, layout.full);
@@ -222,7 +222,7 @@ KResult ANGroups::Set(KInt32 index, const void* pValue) {
 }
 KResult ANGroups::Insert(KInt32 index, const void* pValue) {
   K_TRY(Open());
-  K_IN_RANGE(index, 0, count);
+  K_INDEX(index, count + 1);
   K_TRY(Check(pValue));
   const ANGroup& group = *values.layout.group;
   if (!hSubField) {

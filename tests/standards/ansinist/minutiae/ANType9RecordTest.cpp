@@ -58,6 +58,7 @@ TEST(ANType9RecordTest, MinutiaeAreFoundByTheirNumbers) {
   EXPECT_EQ(print.Text(12), "3/25762538102;1/01002000045;2/26112228098/63/D");
   minutia.type = BdifFPMinutiaType::Other;  // it has no angle
   K_FAILS("-10 Value pValue points to is invalid (pValue)", ANType9RecordSetMinutia(hRecord, 0, &minutia));
+  K_FAILS("-12 index is less than zero (index)", ANType9RecordInsertMinutia(hRecord, -1, &minutia));
 }
 
 TEST(ANType9RecordTest, NumbersFollowMinutiaeThatComeAndGo) {
@@ -185,6 +186,10 @@ TEST(ANType9RecordTest, PlainValues) {
   K_FAILS("-10 value is invalid (value)", ANType9RecordAddPositionEx(hRecord, BdifFPPosition(37)));
   K_OK(ANType9RecordSetPosition(hRecord, 0, BdifFPPosition::LeftThumb));
   EXPECT_EQ(print.Text(6), "6");
+  K_OK(ANType9RecordAddPositionEx(hRecord, BdifFPPosition::LeftIndexFinger));
+  KBoolean isValid;
+  K_OK(ANRecordIsValid(hRecord, &isValid));
+  EXPECT_TRUE(isValid);  // with two positions, pattern classes and cores
 
   K_FAILS("-12 hValue is out of range (hValue)",
           ANType9RecordSetDeviceUniqueIdentifier(hRecord, "M12345678901"));
@@ -252,6 +257,7 @@ TEST(ANType9RecordTest, AnnotationsTellTheHourInBothWays) {
           ANType9RecordAddUlwAnnotation(print.hRecord, &value));
   K_OK(KStringCreate(std::string(275, 'x'), value.text.Out()));
   K_OK(ANType9RecordAddUlwAnnotation(print.hRecord, &value));
+  K_OK(ANType9RecordAddUlwAnnotation(print.hRecord, &value));
   K_OK(ANRecordIsValid(print.hRecord, &isValid));
   EXPECT_TRUE(isValid);
 }
@@ -293,6 +299,7 @@ TEST(ANType9RecordTest, RulesOfFields) {
       {{{5, "AFIS/M/"}}, "-29 OFR field has invalid equipment value in Type-9 record"},
       {{{5, "AFIS/M/"}}, nullptr, "0400", AN_NON_STRICT_READ},
       {{{5, "/M"}}, "-29 OFR field has invalid name value in Type-9 record", "0400", AN_NON_STRICT_READ},
+      {{{5, "AFIS/"}}, "-29 OFR field has invalid method value in Type-9 record", "0400", AN_NON_STRICT_READ},
       {{{6, "37"}}, "-29 Subfield of FGP field has invalid value in Type-9 record"},
       {{{6, "21"}}, "-29 Subfield of FGP field has value incompatible with IMP field value in Type-9 record"},
       {{{7, "T/ZZ"}}, "-29 Subfield of FPC field has invalid code value in Type-9 record"},
