@@ -6,9 +6,11 @@
 #include "standards/ansinist/records/ANRecord.h"
 
 struct ANContentEntry {
-  KInt32 type, idc;
+  KInt32 type;
+  KInt32 idc;  // -1: it can't be told
 };
 
+// Up to the first record whose type can't be told: nobody knows how to read it, nor where the next begins.
 KResult ANContentRead(HANRecord hType1Record, KUInt32 flags, KListOf<ANContentEntry>* pEntries);
 
 // These keep it in step with the records. Each changes all or nothing, but the last.
