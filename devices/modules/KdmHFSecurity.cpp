@@ -24,6 +24,7 @@ constexpr KdmRow<Status> statuses[] = {{fpEngineFailed, Status::InternalError},
 struct HFSecurityDevice final : KdmDevice {
   KResult Open() override;
   KResult Close() override { return K_VENDOR(CloseDevice); }
+  KResult OpenConnection() override;
   KResult Begin(KdmCapture& capture) override;
   KResult Grab(KdmCapture& capture, Status* pStatus) override;
   KResult End(KdmCapture&) override;
@@ -32,6 +33,12 @@ struct HFSecurityDevice final : KdmDevice {
 KResult HFSecurityDevice::Open() {
   K_TRY(KStringGet(KText(u"FingerScanner"), model.Out()));
   return KStringGet(KText(u"HFSecurity FingerScanner"), displayName.Out());
+}
+
+// Whether it is there, the capture tells.
+KResult HFSecurityDevice::OpenConnection() {
+  if (api.OpenDevice(0, 0, 0) == fpEngineDone) (void)api.LinkDevice();
+  return 0;
 }
 
 KResult HFSecurityDevice::Begin(KdmCapture& capture) {

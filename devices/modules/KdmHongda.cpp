@@ -88,16 +88,16 @@ using Status = KBiometricStatus;
 
 struct HongdaDevice final : KdmDevice {
   const Driver& driver;
-  const std::uint16_t code;       // of the model
-  std::uint16_t interfaceNumber;  // changes when others come and go
+  const std::uint16_t code;  // of the model
 
   // Of the capture that runs:
   FpDeviceInfo info{};
   bool isOpen = false, isAnalysing = false;
   KInt32 pollsWithoutImage = 0;
 
-  HongdaDevice(const Driver& d, std::uint16_t c, std::uint16_t i) : driver(d), code(c), interfaceNumber(i) {
+  HongdaDevice(const Driver& d, std::uint16_t c, KInt32 i) : driver(d), code(c) {
     identity = std::to_string(c);
+    interfaceNumber = i;
   }
 
   KResult Open() override;
@@ -144,7 +144,7 @@ KResult HongdaDevice::Begin(KdmCapture& capture) {
   const FpRect rect = isLarge ? FpRect{0, 0, 1600, 1500} : FpRect{0, 0, 640, 640};
   char attributes[1024] = {};  // the driver tells them, too
   if (isLarge) K_TRY(KCaptureSettingSet(request.hBiometric, u"Fingers.PerformDetection", true));
-  info = {code, interfaceNumber, 0, 0};
+  info = {code, std::uint16_t(interfaceNumber), 0, 0};
   pollsWithoutImage = 0;
   K_TRY(CheckDriver(driver.Fp_Init(-1, &rect, &info, attributes), u"Fp_Init"));
   isOpen = true;
@@ -197,13 +197,8 @@ KResult List(const KdmDevices& known, KdmDevices* pFound) {
     }
     std::uint16_t codes[fpMaxDevices] = {};
     const std::int32_t count = std::min<std::int32_t>(driver.Fp_GetDevNum(0, codes), fpMaxDevices);
-    for (std::int32_t i = 0; i < count; i++) {
-      const auto device = std::make_shared<HongdaDevice>(driver, codes[i], std::uint16_t(i));
-      for (const auto& k : own)
-        if (k->identity == device->identity)
-          static_cast<HongdaDevice&>(*k).interfaceNumber = std::uint16_t(i);
-      pFound->push_back(device);
-    }
+    for (std::int32_t i = 0; i < count; i++)
+      pFound->push_back(std::make_shared<HongdaDevice>(driver, codes[i], i));
   }
   return 0;
 }

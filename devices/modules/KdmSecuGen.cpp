@@ -74,11 +74,10 @@ using Status = KBiometricStatus;
 
 struct SecuGenDevice final : KdmDevice {
   SgObject* const pObject;
-  const SgDeviceEntry entry;
   SgDeviceInfo info{};
   bool isOpen = false;
 
-  SecuGenDevice(SgObject* p, const SgDeviceEntry& e) : pObject(p), entry(e) {}
+  explicit SecuGenDevice(SgObject* p) : pObject(p) {}
 
   KResult Open() override;
   KResult Close() override;
@@ -91,13 +90,13 @@ struct SecuGenDevice final : KdmDevice {
 
 KResult SecuGenDevice::OpenScanner() {
   isOpen = true;  // the library wants what failed to open closed as well
-  return K_SECUGEN(pObject, OpenDevice, entry.id);
+  K_TRY(K_SECUGEN(pObject, OpenDevice, std::uint32_t(interfaceNumber)));
+  return K_SECUGEN(pObject, GetDeviceInfo, &info);
 }
 
 KResult SecuGenDevice::Open() {
   K_TRY(OpenScanner());
-  K_TRY(K_SECUGEN(pObject, GetDeviceInfo, &info));
-  K_TRY(KStringGet(KText(KdmLookUp(models, entry.family, u"Unknown device")), model.Out()));
+  K_TRY(KStringGet(KText(KdmLookUp(models, exclusiveGroup, u"Unknown device")), model.Out()));
   K_TRY(KStringCreate(KdmText(info.serialNumber), serialNumber.Out()));
   K_TRY(KStringFormatW(id.Out(), u"SecuGen {NS} {{{NS}}}", HKString(model), HKString(serialNumber)));
   return Close();  // until it captures
@@ -109,6 +108,7 @@ KResult SecuGenDevice::Close() {
 
 KResult SecuGenDevice::Begin(KdmCapture& capture) {
   K_TRY(OpenScanner());
+  K_TRY(KdmCheckConnected(KStringViewA(serialNumber) == KdmText(info.serialNumber)));
   return KdmImageCreate(info.width, info.height, KSingle(info.resolution), KSingle(info.resolution), nullptr,
                         capture.image.Out());
 }
@@ -133,7 +133,8 @@ KResult List(const KdmDevices&, KdmDevices* pFound) {
     K_TRY(K_SECUGEN(pObject, EnumerateDevice, &count, &entries));
     for (std::uint32_t i = 0; i < count; i++) {
       if (entries[i].family != model) continue;
-      pFound->push_back(std::make_shared<SecuGenDevice>(pObject, entries[i]));
+      pFound->push_back(std::make_shared<SecuGenDevice>(pObject));
+      pFound->back()->interfaceNumber = KInt32(entries[i].id);
       pFound->back()->identity.assign(entries[i].serialNumber, sizeof entries[i].serialNumber);
       pFound->back()->exclusiveGroup = KInt32(model);
     }

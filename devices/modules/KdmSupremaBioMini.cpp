@@ -48,7 +48,6 @@ constexpr KdmRow<const KWChar*> models[] = {
 };
 
 struct BioMiniDevice final : KdmDevice {
-  KInt32 interfaceNumber = 0;  // changes when others come and go
   std::mutex frameLock;
   KRef<KImage> frame;          // under it: that wasn't shown yet
   UfsHandle handle = nullptr;  // of the capture that runs: an unplugged scanner gives no new one
@@ -98,7 +97,10 @@ KResult BioMiniDevice::Begin(KdmCapture& capture) {
     if (result < 0) KErrorSuppressed(result);
     return 1;
   };
+  Text serial = {};
   K_TRY(GetHandle(&handle));
+  K_TRY(K_VENDOR(UFS_GetParameter, handle, ufsSerialNumber, serial));
+  K_TRY(KdmCheckConnected(KStringViewA(serialNumber) == serial));
   {
     const std::lock_guard guard(frameLock);
     frame = nullptr;  // the last capture's
@@ -119,7 +121,7 @@ KResult BioMiniDevice::TakeFrame(const KdmCapture& capture, const std::uint8_t* 
 KResult BioMiniDevice::Grab(KdmCapture& capture, KBiometricStatus* pStatus) {
   KInt32 isOn;
   K_TRY(K_VENDOR(UFS_IsSensorOn, handle, &isOn));
-  if (!isOn) return KErrorReportW(keInvalidOperation, u"Lost connection to scanner");
+  K_TRY(KdmCheckConnected(isOn));
   const std::lock_guard guard(frameLock);
   if (!frame) return kdmNothingNew;
   capture.image = std::move(frame);
@@ -149,7 +151,7 @@ KResult BioMiniDevice::End(KdmCapture&) {
 }
 
 // What tells a scanner apart has to be asked of it. One that doesn't answer is left out.
-KResult List(const KdmDevices& known, KdmDevices* pFound) {
+KResult List(const KdmDevices&, KdmDevices* pFound) {
   KInt32 count;
   K_TRY(K_VENDOR(UFS_GetScannerNumber, &count));
   for (KInt32 i = 0; i < count; i++) {
@@ -157,11 +159,10 @@ KResult List(const KdmDevices& known, KdmDevices* pFound) {
     device->interfaceNumber = i;
     const KErrorAside before;
     if (const KResult result = device->Describe(); result < 0) {
+      if (result == keOutOfMemory) return result;  // one that is known would seem to have gone
       KErrorSuppressed(result);
       continue;
     }
-    for (const auto& k : known)
-      if (k->identity == device->identity) static_cast<BioMiniDevice&>(*k).interfaceNumber = i;
     pFound->push_back(device);
   }
   return 0;

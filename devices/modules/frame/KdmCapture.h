@@ -60,7 +60,10 @@ class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
 
  private:
   static void* NewCallbackParam();
+  KResult TakeFrames();
+  KResult Reconnect();
   KResult TakeFrame();
+  void SetWorking(bool value);
   KResult Show(KBiometricStatus* pStatus);  // the image, while `showing` is held
   void Decide(KBiometricStatus status);
   KResult CheckConnection();
@@ -69,9 +72,9 @@ class KdmCapture : public std::enable_shared_from_this<KdmCapture> {
   KInt64 connectionChecked = 0;
   bool wasFree = false;  // no finger lay there, once
 
-  std::mutex showing;     // held while the host looks at a frame, and the image changes
-  std::mutex cancelling;  // held while the library is told to stop
-  bool isWorking = true;  // under it: the library can be told
+  std::mutex showing;      // held while the host looks at a frame, and the image changes
+  std::mutex cancelling;   // held while the library is told to stop
+  bool isWorking = false;  // under it: the library can be told
 
   std::atomic<bool> isCanceled{false};
   std::atomic<bool> isDecided{false};  // nothing changes the image and the status any more

@@ -116,6 +116,9 @@ struct KdmModuleState {
   KResult Add(const std::shared_ptr<KdmDevice>& device, KdmDevices* pAdded);
   KResult Open(KdmDevice& device);
   KResult Close(KdmDevice& device);
+  using HostProc = KResult (*)(HKdmDevice hDevice, HKPlugin hPlugin, void* pOwner);
+  KResult Tell(HostProc notify, KdmDevice& device) const;
+  KResult Announce(const std::shared_ptr<KdmDevice>& device);
   KResult Remove(const std::shared_ptr<KdmDevice>& device);
   KResult StartCapture(HKdmDevice hDevice, const KdmCaptureRequest& request,
                        std::shared_ptr<KdmDevice>* pDevice, std::shared_ptr<KdmCapture>* pCapture);

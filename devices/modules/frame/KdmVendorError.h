@@ -18,3 +18,6 @@ struct KdmVendorErrors {
 // The library's own message, if it has one, stands in place of the row's.
 KResult KdmReportVendorError(const KdmVendorErrors& errors, KInt32 code, const KWChar* function,
                              const KText& message = nullptr);
+
+// For libraries that don't say themselves that a scanner has gone.
+KResult KdmCheckConnected(bool isConnected);

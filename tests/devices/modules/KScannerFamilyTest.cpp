@@ -60,14 +60,14 @@ class KScannerFamilyTest : public KScannerTest, public testing::WithParamInterfa
     return device->capture != nullptr;
   }
   template <class Act>
-  KResult CaptureWhile(Act act) {  // on another thread
+  KResult CaptureWhile(Act act, KInt32 timeout = -1) {  // on another thread
     std::thread other([&] {
       for (int i = 0; i < 5000 && !IsCapturing(); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       act();
     });
-    const KResult result = KFScannerCapture(device, finger, -1, &status);
+    const KResult result = KFScannerCapture(device, finger, timeout, &status);
     other.join();
     return result;
   }
@@ -139,6 +139,21 @@ TEST_P(KScannerFamilyTest, EndsWhenTheScannerIsUnplugged) {
     EXPECT_EQ(status, Status::InternalError);  // all that some libraries say
   else
     EXPECT_NE(KTestLastError(), "none");
+}
+
+TEST_P(KScannerFamilyTest, TakesFingersAgainAfterALooseContact) {
+  PlugIn();
+  const auto capture = [this] {
+    scanner.BringFinger(12);
+    return KFScannerCapture(device, finger, 5000, &status);
+  };
+  (void)CaptureWhile([this] { scanner.Replug(); }, 300);  // fails, or waits in vain
+  K_OK(capture());
+  EXPECT_EQ(status, Status::Ok);
+  scanner.Replug();
+  (void)capture();  // some notice it only now, and fail
+  K_OK(capture());
+  EXPECT_EQ(status, Status::Ok);
 }
 
 INSTANTIATE_TEST_SUITE_P(, KScannerFamilyTest, testing::ValuesIn(families),

@@ -34,6 +34,11 @@ class KScannerTest : public testing::Test {
     device = dynamic_cast<HKFScanner>(HKDevice(found));
   }
 
+  template <class Act>
+  KResult BeforeARefresh(Act act) {  // which comes at any time
+    return KPluginManagerRunLocked(manager->pluginManager, [&] { return act(), KResult(0); });
+  }
+
   // With the vendor's files in another folder; still to be plugged.
   KRef<KPlugin> AddPlugin(std::u16string_view family, const std::string& folder) {
     HKModule hModule = nullptr;

@@ -18,7 +18,8 @@ using Grab = std::function<KResult(KdmCapture&, Status*)>;
 // What the scanners below do. Tests change it between captures.
 struct Script {
   std::vector<std::string> present;
-  std::string broken;  // doesn't open
+  std::string broken;          // doesn't open
+  bool isMemoryShort = false;  // for the next one
   Grab grab;
   KResult cancelled = 0;
   std::atomic<int> cancelCount{0};
@@ -50,10 +51,18 @@ KResult List(const KdmDevices&, KdmDevices* pFound) {
   return 0;
 }
 
+KResult GetProperties(HKPropertyDescriptor** parhProperties, KInt32* pPropertyCount) {
+  if (std::exchange(script.isMemoryShort, false)) throw std::bad_alloc();
+  *parhProperties = nullptr;
+  *pPropertyCount = 0;
+  return 0;
+}
+
 constexpr KdmFamily family{K_SCANNER_FAMILY(Plain, "Plain"),
                            .make = u"Maker",
                            .stop = [] { return script.closedBeforeStop = script.closedCount, KResult(0); },
                            .list = List,
+                           .getProperties = GetProperties,
                            .pause = 1,
                            .otherIsCapturing = u"Another one is capturing",
                            .refreshesWhileCapturing = true,
@@ -133,6 +142,21 @@ TEST_F(KdmModuleStateTest, ABrokenScannerHidesNoOther) {
   script.broken = "";
   K_OK(KDeviceManagerRefresh(manager));
   EXPECT_EQ(Names(), "Maker Model #1;Maker Model #2;Maker Model #3;");
+}
+
+TEST_F(KdmModuleStateTest, GoesOnAfterAShortageOfMemory) {
+  const KRef<KFScanner> device = Device(0);
+  const Grab grab = std::exchange(script.grab, [](auto&&...) -> KResult { throw std::bad_alloc(); });
+  K_FAILS("-4 Out of memory", KFScannerCapture(device, finger, -1, &status));
+  script.grab = grab;
+  K_OK(KFScannerCapture(device, finger, -1, &status));
+  EXPECT_EQ(status, Status::Ok);
+  script.present = {"a", "b"};
+  script.isMemoryShort = true;
+  K_FAILS("-4 Out of memory", KDeviceManagerRefresh(manager));
+  EXPECT_EQ(Names(), "Maker Model #1;");
+  K_OK(KDeviceManagerRefresh(manager));
+  EXPECT_EQ(Names(), "Maker Model #1;Maker Model #2;");
 }
 
 TEST_F(KdmModuleStateTest, ChecksWhatItIsAsked) {

@@ -13,6 +13,7 @@ ScriptedScanner* TheScriptedScanner() {
 void ScriptedScanner::Reset() {
   const std::lock_guard guard(lock);
   count = 0;
+  isOpen = false;
   pollsLeft = std::numeric_limits<int>::max();
   answers.clear();
   calls.clear();
@@ -23,7 +24,15 @@ void ScriptedScanner::PlugIn(int newCount) {
   count = newCount;
 }
 
-void ScriptedScanner::Unplug() { PlugIn(0); }
+void ScriptedScanner::Unplug() {
+  PlugIn(0);
+  Replug();
+}
+
+void ScriptedScanner::Replug() {
+  const std::lock_guard guard(lock);
+  isOpen = false;
+}
 
 void ScriptedScanner::BringFinger(int afterPolls) {
   const std::lock_guard guard(lock);
@@ -69,6 +78,16 @@ int ScriptedScanner::Count() const {
   return count;
 }
 
+void ScriptedScanner::Open() {
+  const std::lock_guard guard(lock);
+  isOpen = count > 0;
+}
+
+bool ScriptedScanner::IsConnected() const {
+  const std::lock_guard guard(lock);
+  return isOpen;
+}
+
 bool ScriptedScanner::HasFinger() {
   const std::lock_guard guard(lock);
   if (pollsLeft > 0) pollsLeft--;
@@ -87,7 +106,7 @@ ScriptedScanner::Event ScriptedScanner::AwaitFinger(int milliseconds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     if (HasFinger()) event = Event::Finger;
     const std::lock_guard guard(lock);
-    if (count == 0) event = Event::Unplugged;
+    if (!isOpen) event = Event::Unplugged;
     if (isCanceled) event = Event::Canceled;
   }
   const std::lock_guard guard(lock);

@@ -16,6 +16,7 @@ class ScriptedScanner {
   void Reset();                                        // nothing is plugged in, and all calls succeed
   void PlugIn(int newCount = 1);                       // scanners without a finger
   void Unplug();                                       // while the system doesn't know it yet
+  void Replug();                                       // pulls it out for so short that nobody sees it
   void BringFinger(int afterPolls = 3);                // that many times nobody lies there yet
   void Answer(const std::string& function, int code);  // instead of what it would give; 0: that again
   int CallsOf(const std::string& function) const;
@@ -29,7 +30,9 @@ class ScriptedScanner {
   int Enter(const char* function);  // writes the call down; 0: it may go on
   int Count() const;
   bool IsPlugged() const { return Count() > 0; }
-  bool HasFinger();  // a poll
+  void Open();               // a scanner that is plugged in again has to be opened again
+  bool IsConnected() const;  // since it was opened
+  bool HasFinger();          // a poll
 
   enum class Event { Finger, TimedOut, Canceled, Unplugged };
   Event AwaitFinger(int milliseconds);
@@ -38,6 +41,7 @@ class ScriptedScanner {
  private:
   mutable std::mutex lock;
   int count = 0;
+  bool isOpen = false;
   bool isAwaited = false, isCanceled = false;
   int pollsLeft = 0;
   std::map<std::string, int> answers, calls;

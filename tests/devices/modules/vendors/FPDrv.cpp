@@ -30,6 +30,7 @@ std::int32_t Fp_GetDevNum(std::int32_t, std::uint16_t* arModels) {
 }
 
 std::int32_t Fp_Init(std::int32_t, const FpRect*, FpDeviceInfo* pInfo, void*) {
+  scanner.Open();
   pInfo->width = ScriptedScanner::width;
   pInfo->height = ScriptedScanner::height;
   return pInfo->model == model && Answer(__func__);
@@ -37,7 +38,7 @@ std::int32_t Fp_Init(std::int32_t, const FpRect*, FpDeviceInfo* pInfo, void*) {
 std::int32_t Fp_Uninit(FpDeviceInfo*) { return Answer(__func__); }
 
 std::int32_t Fp_GetImage(std::int32_t, std::uint8_t* pPixels) {
-  if (!scanner.IsPlugged()) return 0;
+  if (!scanner.IsConnected()) return 0;
   const auto& print = ScriptedScanner::Print();
   if (scanner.HasFinger())
     std::memcpy(pPixels, print.data(), print.size());

@@ -8,10 +8,13 @@ static ScriptedScanner& scanner = *TheScriptedScanner();
 
 static KoehlkeStatus Answer(const char* function) {
   const KoehlkeStatus answer = scanner.Enter(function);
-  return scanner.IsPlugged() ? answer : KoehlkeStatus(koehlkeNoScanner);
+  return scanner.IsConnected() ? answer : KoehlkeStatus(koehlkeNoScanner);
 }
 
-KoehlkeStatus KoehlkeAPI_Open(std::int32_t) { return Answer(__func__); }
+KoehlkeStatus KoehlkeAPI_Open(std::int32_t) {
+  scanner.Open();
+  return Answer(__func__);
+}
 KoehlkeStatus KoehlkeAPI_Close() { return scanner.Enter(__func__); }
 KoehlkeStatus KoehlkeAPI_StartCap() { return Answer(__func__); }
 KoehlkeStatus KoehlkeAPI_EndCap() { return scanner.Enter(__func__); }

@@ -68,7 +68,10 @@ NBioStatus NBioAPI_NBioBSPToImage(NBioHandle, const NBioInput* pAudit, NBioExpor
 }
 
 NBioStatus NBioAPI_Terminate(NBioHandle) { return NBioStatus(scanner.Enter(__func__)); }
-NBioStatus NBioAPI_OpenDevice(NBioHandle, NBioDeviceId) { return NBioStatus(scanner.Enter(__func__)); }
+NBioStatus NBioAPI_OpenDevice(NBioHandle, NBioDeviceId) {
+  scanner.Open();
+  return NBioStatus(scanner.Enter(__func__));
+}
 NBioStatus NBioAPI_CloseDevice(NBioHandle, NBioDeviceId) { return NBioStatus(scanner.Enter(__func__)); }
 NBioStatus NBioAPI_SetDeviceInfo(NBioHandle, NBioDeviceId, std::uint8_t, const NBioDeviceInfo*) { return 0; }
 NBioStatus NBioAPI_CheckFinger(NBioHandle, std::int32_t*) { return 0; }

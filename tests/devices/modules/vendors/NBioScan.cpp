@@ -56,7 +56,10 @@ NBioScanStatus NBioScan_Capture(NBioScanHandle, NBioScanImage* pImage, const NBi
 }
 
 NBioScanStatus NBioScan_Terminate(NBioScanHandle) { return Enter(__func__); }
-NBioScanStatus NBioScan_OpenDevice(NBioScanHandle, std::uint16_t) { return Enter(__func__); }
+NBioScanStatus NBioScan_OpenDevice(NBioScanHandle, std::uint16_t) {
+  scanner.Open();
+  return Enter(__func__);
+}
 NBioScanStatus NBioScan_CloseDevice(NBioScanHandle, std::uint16_t) { return Enter(__func__); }
 NBioScanStatus NBioScan_FreeImage(NBioScanHandle, NBioScanImage*) { return Enter(__func__); }
 NBioScanStatus NBioScan_CheckFinger(NBioScanHandle, std::int32_t*) { return 0; }

@@ -38,7 +38,7 @@ struct ScriptedDriver final : platform::DeviceDriver {
 
   platform::Error Control(std::uint32_t request, const void*, std::size_t, void* pOutput,
                           std::size_t outputSize, std::int32_t, std::size_t* pReturned) override {
-    if (!scanner.IsPlugged()) return platform::ReadFault;
+    if (!scanner.IsConnected()) return platform::ReadFault;
     if (request == nextGetInformation) *pReturned = TellInformation(pOutput);
     if (request == nextGetImage) {
       if (outputSize == sizeof(NextImage)) {
@@ -59,5 +59,6 @@ struct ScriptedDriver final : platform::DeviceDriver {
 
 platform::Error OpenNextBiometricsDriver(std::unique_ptr<platform::DeviceDriver>* pDriver) {
   *pDriver = std::make_unique<ScriptedDriver>();
+  scanner.Open();
   return scanner.IsPlugged() ? 0 : platform::FileNotFound;
 }

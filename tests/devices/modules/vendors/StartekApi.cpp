@@ -9,6 +9,7 @@ static ScriptedScanner& scanner = *TheScriptedScanner();
 StartekHandle FP_ConnectCaptureDriver(std::int32_t) {
   constexpr bool isOurs = std::string_view(VENDOR_LIBRARY) == "fc320Uapi";
   if (!isOurs || !scanner.IsPlugged()) return 0;
+  scanner.Open();
   const int answer = scanner.Enter(__func__);
   return answer ? answer : 7;
 }
@@ -24,7 +25,7 @@ std::int32_t FP_CheckBlank(StartekHandle) { return scanner.Enter(__func__); }
 std::int32_t FP_Capture(StartekHandle, StartekHandle) {
   constexpr std::int32_t isTooSoft = 0x40;
   if (const int answer = scanner.Enter(__func__)) return answer;
-  return !scanner.IsPlugged() ? startekNoDriver : scanner.HasFinger() ? 0 : isTooSoft;
+  return !scanner.IsConnected() ? startekNoDriver : scanner.HasFinger() ? 0 : isTooSoft;
 }
 
 const std::uint8_t* FP_GetImageData(StartekHandle, StartekHandle) {

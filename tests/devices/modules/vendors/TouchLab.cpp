@@ -37,7 +37,7 @@ void Scan(TlPreviewProc show, TlImageProc take, void* p) {
   }
   while (isScanning) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    if (!scanner.IsPlugged()) continue;  // it doesn't tell
+    if (!scanner.IsConnected()) continue;  // it doesn't tell
     if (!scanner.HasFinger()) {
       show(p, empty.data(), noFinger);
       continue;
@@ -72,6 +72,7 @@ bool TL_FreeScannerList(TlScannerList* pList) {
 
 bool TL_OpenScanner(TlScanner* pScanner, const char*) {
   *pScanner = &scanner;
+  scanner.Open();
   return Enter(__func__);
 }
 
@@ -93,7 +94,7 @@ bool TL_Evaluation_WasAttackDetected(TlEvaluation, std::uint8_t* pWasDetected) {
 }
 
 bool TL_Scanner_IsValid(TlScanner, std::uint8_t* pIsValid) {
-  *pIsValid = scanner.IsPlugged();
+  *pIsValid = scanner.IsConnected();
   return true;
 }
 

@@ -15,7 +15,7 @@ std::atomic<bool> isCapturing;
 
 void GiveFrames(UfsFrameProc proc, void* pParam) {
   static const std::vector<std::uint8_t> empty(ScriptedScanner::Print().size(), 255);
-  while (isCapturing && scanner.IsPlugged()) {
+  while (isCapturing && scanner.IsConnected()) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const bool isFingerOn = scanner.HasFinger();
     const auto& pixels = isFingerOn ? ScriptedScanner::Print() : empty;
@@ -53,17 +53,18 @@ UfsStatus UFS_GetScannerType(UfsHandle, std::int32_t* pType) {
 }
 
 UfsStatus UFS_GetParameter(UfsHandle, UfsParameter, void* pValue) {
-  std::strcpy(static_cast<char*>(pValue), "B-12");
+  std::strcpy(static_cast<char*>(pValue), scanner.Enter("it is another") ? "B-13" : "B-12");
   return scanner.Enter(__func__);
 }
 
 UfsStatus UFS_IsSensorOn(UfsHandle, std::int32_t* pIsOn) {
-  *pIsOn = scanner.IsPlugged();
+  *pIsOn = scanner.IsConnected();
   return scanner.Enter(__func__);
 }
 
 UfsStatus UFS_StartCapturing(UfsHandle, UfsFrameProc proc, void* pParam) {
   if (library.joinable()) library.join();
+  scanner.Open();
   isCapturing = true;
   library = std::thread(GiveFrames, proc, pParam);
   return scanner.Enter(__func__);

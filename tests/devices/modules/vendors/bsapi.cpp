@@ -40,6 +40,7 @@ void ABSFree(void* pResult) { std::free(pResult); }
 
 ABSStatus ABSOpen(const char*, ABSConnection* pConnection) {
   *pConnection = 7;
+  scanner.Open();
   return scanner.Enter(__func__);
 }
 

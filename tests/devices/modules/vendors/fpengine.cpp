@@ -12,6 +12,7 @@ static std::int32_t Answer(const char* function) {
 }
 
 std::int32_t OpenDevice(std::int32_t, std::int32_t, std::int32_t) {
+  scanner.Open();
   return scanner.IsPlugged() ? Answer(__func__) : 0;
 }
 std::int32_t LinkDevice() { return Answer(__func__); }

@@ -16,7 +16,7 @@ FtrBool Answer(const char* function) {
 
 FtrBool GiveFrame(const char* function, std::uint8_t* pPixels) {
   if (!Answer(function)) return false;
-  if (!scanner.IsPlugged() || !scanner.HasFinger()) {  // it doesn't tell the two apart
+  if (!scanner.IsConnected() || !scanner.HasFinger()) {  // it doesn't tell the two apart
     lastError = ftrEmptyFrame;
     return false;
   }
@@ -35,6 +35,7 @@ FtrBool ftrScanGetInterfaces(FtrInterfaces* pInterfaces) {
 }
 
 FtrHandle ftrScanOpenDeviceOnInterface(std::int32_t index) {
+  scanner.Open();
   return Answer(__func__) && index == interface ? &scanner : nullptr;
 }
 void ftrScanCloseDevice(FtrHandle) { scanner.Enter(__func__); }

@@ -30,7 +30,10 @@ Id3CerStatus ID3CER_EnumDeviceNames(char* names, std::int32_t*, std::int32_t* pC
   return scanner.Enter(__func__);
 }
 
-Id3CerHandle ID3CER_OpenFromName(const char*) { return scanner.Enter(__func__) ? -1 : 0; }
+Id3CerHandle ID3CER_OpenFromName(const char*) {
+  scanner.Open();
+  return scanner.Enter(__func__) ? -1 : 0;
+}
 
 Id3CerStatus ID3CER_GetDeviceType(Id3CerHandle, std::int32_t* pType) {
   *pType = 1;

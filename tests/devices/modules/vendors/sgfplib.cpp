@@ -13,20 +13,28 @@ ScriptedScanner& scanner = *TheScriptedScanner();
 
 SgStatus Enter(const char* function) { return SgStatus(scanner.Enter(function)); }
 
+std::uint32_t openId;
+
+std::string SerialOf(
+    std::uint32_t id) {  // when the first goes, the second takes its place, and a third comes
+  return "S-" + std::to_string(id + (scanner.Enter("the first has gone") ? 2 : 1));
+}
+
 SgStatus Init(SgObject*, std::uint32_t family) {
   const SgStatus answer = Enter(("Init " + std::to_string(family)).c_str());
   return family == ourModel ? answer : SgStatus(sgNoDriver);
 }
 
 SgStatus EnumerateDevice(SgObject*, std::uint32_t* pCount, const SgDeviceEntry** ppEntries) {
-  static constexpr SgDeviceEntry entries[] = {{ourModel, 0, 0, "S-1", 0}, {ourModel, 1, 0, "S-2", 0}};
+  static SgDeviceEntry entries[] = {{ourModel, 0, 0, "", 0}, {ourModel, 1, 0, "", 0}};
+  for (SgDeviceEntry& entry : entries) std::strcpy(entry.serialNumber, SerialOf(entry.id).c_str());
   *pCount = std::uint32_t(scanner.Count());
   *ppEntries = entries;
   return Enter(__func__);
 }
 
 SgStatus GetDeviceInfo(SgObject*, SgDeviceInfo* pInfo) {
-  std::strcpy(pInfo->serialNumber, "S-1");
+  std::strcpy(pInfo->serialNumber, SerialOf(openId).c_str());
   pInfo->width = ScriptedScanner::width;
   pInfo->height = ScriptedScanner::height;
   pInfo->resolution = ScriptedScanner::resolution;
@@ -49,7 +57,11 @@ SgStatus GetImageQuality(SgObject*, std::uint32_t, std::uint32_t, const std::uin
   return Enter(__func__);
 }
 
-SgStatus OpenDevice(SgObject*, std::uint32_t) { return Enter(__func__); }
+SgStatus OpenDevice(SgObject*, std::uint32_t id) {
+  scanner.Open();
+  openId = id;
+  return Enter(__func__);
+}
 SgStatus CloseDevice(SgObject*) { return Enter(__func__); }
 
 constexpr SgMethods methods{.Init = Init,
