@@ -237,3 +237,9 @@ KResult KImageRotateFlip(HKImage hImage, KImageRotateFlipType rotateFlipType, HK
   *phResultImage = result.Detach();
   return 0;
 }
+
+KResult KImageGetUpright(HKImage hImage, HKImage* phUpright) {
+  const KImageRotateFlipType transform = KImageRotateFlipTypeReduce(hImage->info->transform);
+  return transform == KImageRotateFlipType::None ? KCopyOut(KRef<KImage>(hImage), phUpright)
+                                                 : KImageRotateFlip(hImage, transform, phUpright);
+}

@@ -5,6 +5,7 @@
 
 #include "core/base/KFormat.h"
 #include "media/image/KImageCopy.h"
+#include "media/image/KImageRotateFlip.h"
 #include "media/image/KPixelRange.h"
 #include "standards/ansinist/records/ANCheck.h"
 
@@ -333,14 +334,15 @@ KResult ANImageAsciiBinaryRecordSetImage(HANImageAsciiBinaryRecord hRecord, HKIm
     return KErrorReportW(keArgument, u"Scale units value is invalid for specified type record");
   if (context.version < ANFirstVersionOf(compression, context, false))
     return KErrorReportW(keArgument, u"Compression algorithm value is invalid for specified type record");
-  if (hImage->width > KUInt32(K_INT_MAX) || !ANIsLineLength(KInt32(hImage->width), context.version))
+  KRef<KImage> upright, image;
+  K_TRY(KImageGetUpright(hImage, upright.Out()));
+  if (upright->width > KUInt32(K_INT_MAX) || !ANIsLineLength(KInt32(upright->width), context.version))
     return KErrorReportW(keArgument, u"Specified hImage width is not valid for specified version");
-  if (hImage->height > KUInt32(K_INT_MAX) || !ANIsLineLength(KInt32(hImage->height), context.version))
+  if (upright->height > KUInt32(K_INT_MAX) || !ANIsLineLength(KInt32(upright->height), context.version))
     return KErrorReportW(keArgument, u"Specified hImage height is not valid for specified version");
-  Description description{KInt32(hImage->width), KInt32(hImage->height)};
-  K_TRY(DescribeScales(*hRecord, hImage, units, &description));
-  KRef<KImage> image;
-  K_TRY(Normalize(*hRecord, hImage, image));
+  Description description{KInt32(upright->width), KInt32(upright->height)};
+  K_TRY(DescribeScales(*hRecord, upright, units, &description));
+  K_TRY(Normalize(*hRecord, upright, image));
   if (const KWChar* const fault = FaultOfPixels(*hRecord, image, compression, &description))
     return KErrorReportW(keBadModuleFormat, fault);
 

@@ -30,9 +30,8 @@ KResult BdifImageDecode(HKBuffer hData, const BdifImageCoding& coding, KUInt32 f
 
 KResult BdifImageGetUpright(HKImage hImage, HKImage* phUpright) {
   constexpr KUInt32 maxLength = 0xFFFF;
-  const KImageRotateFlipType transform = KImageRotateFlipTypeReduce(hImage->info->transform);
-  KRef<KImage> upright(hImage);
-  if (transform != KImageRotateFlipType::None) K_TRY(KImageRotateFlip(hImage, transform, upright.Out()));
+  KRef<KImage> upright;
+  K_TRY(KImageGetUpright(hImage, upright.Out()));
   if (upright->width > maxLength)
     return KErrorReportW(keArgument, u"Specified hImage width is greater than K_USHORT_MAX");
   if (upright->height > maxLength)

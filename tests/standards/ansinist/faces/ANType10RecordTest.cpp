@@ -367,6 +367,27 @@ TEST(ANType10RecordTest, ChangesWithItsVersion) {
   EXPECT_EQ(ANTestText(hRecord, 13), "0");
 }
 
+TEST(ANType10RecordTest, ShowsPeopleUprightWhoseCameraLay) {
+  for (const auto compression : {ANImageCompressionAlgorithm::None, ANImageCompressionAlgorithm::PNG}) {
+    KRef<ANRecordType> type;
+    KRef<ANRecord> record;
+    KRef<KImage> image, back;
+    K_OK(ANRecordTypeGetType10(type.Out()));
+    K_OK(ANImageRecordCreate(type, an50, 1, KInt32(compression), 0, record.Out()));
+    const auto hRecord = static_cast<HANType10Record>(static_cast<HANRecord>(record));
+    K_OK(ANImageAsciiBinaryRecordSetScaleUnits(hRecord, BdifScaleUnits::PixelsPerInch));
+    K_OK(KImageCreate(kpfGrayscale8U, 60, 40, 0, 0, image.Out()));
+    image->Row(0)[0] = 200;
+    image->horzResolution = image->vertResolution = 300;
+    image->info->transform = KImageRotateFlipType::Rotate90;
+    K_OK(ANImageAsciiBinaryRecordSetImage(hRecord, image, 0));
+    EXPECT_EQ(ANTestText(hRecord, 6) + " x " + ANTestText(hRecord, 7), "40 x 60");
+    K_OK(ANImageAsciiBinaryRecordToImage(hRecord, 0, back.Out()));
+    ASSERT_EQ(back->width, 40u);
+    EXPECT_EQ(back->Row(0)[39], 200);
+  }
+}
+
 TEST(ANType10RecordTest, BeginsWithAPicture) {
   KRef<ANTemplate> transaction, again;
   KRef<ANRecordType> type;
