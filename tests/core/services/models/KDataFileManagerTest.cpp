@@ -168,6 +168,27 @@ TEST_F(KDataFileManagerTest, ReadsAFileOnceAndOnlyAsItWasFound) {
   EXPECT_EQ(TextOf("below"), "none");
 }
 
+TEST_F(KDataFileManagerTest, ANewSearchFindsWhatCameOrChangedAndKeepsTheRest) {
+  KTestWriteFile(bin / "a.kdf", KTestDataFile({{"kept", 0x100, "1"}}));
+  KTestWriteFile(bin / "b.kdf", KTestDataFile({{"changed", 0x100, "2"}}));
+  KTestWriteFile(bin / "c.kdf", KTestDataFile({{"away", 0x100, "3"}}));
+  K_OK(Search());
+  const KRef<KObject> kept = Load("kept");
+  std::filesystem::rename(bin / "c.kdf", bin / "c");
+  EXPECT_EQ(TextOf("away"), "none");
+
+  KTestWriteFile(bin / "b.kdf", KTestDataFile({{"changed", 0x100, "other"}}));
+  std::filesystem::rename(bin / "c", bin / "c.kdf");
+  KTestWriteFile(bin / "d.kdf", KTestDataFile({{"came", 0x100, "4"}}));
+  K_OK(Search());
+  EXPECT_EQ(manager->files.count, 4);
+  EXPECT_EQ(manager->records.count, 4);
+  EXPECT_EQ(HKObject(Load("kept")), HKObject(kept));
+  EXPECT_EQ(TextOf("changed"), "other");
+  EXPECT_EQ(TextOf("away"), "3");
+  EXPECT_EQ(TextOf("came"), "4");
+}
+
 TEST_F(KDataFileManagerTest, TheCoreShutsDownWithoutOneOfTheProcess) {
   EXPECT_EXIT(_exit(KCoreShutdown(false)), testing::ExitedWithCode(0), "");
 }
