@@ -1,4 +1,6 @@
 // Objects that threads wait for: mutexes, semaphores and events. Times are milliseconds, -1 without limit.
+// Whoever has waited for over a millisecond isn't overtaken, not even by a look that takes no time. A mutex
+// that another thread had when this process was forked is abandoned.
 
 #pragma once
 
