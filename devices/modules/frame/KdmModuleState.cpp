@@ -183,9 +183,12 @@ KResult KdmModuleState::FindChanges(KdmDevices* pAdded, KdmDevices* pGone) {
   for (const auto& device : found) {
     const auto isSame = [&](const auto& d) { return d->identity == device->identity; };
     const auto known = std::ranges::find_if(devices, isSame);
+    const auto isWhereItWas = [&](const auto& d) {  // some look alike, without serial numbers
+      return isSame(d) && d->interfaceNumber == (*known)->interfaceNumber;
+    };
     if (known == devices.end())
       KKeepFirst(result, Add(device, pAdded));
-    else if (!(*known)->capture)  // which may just use it
+    else if (!(*known)->capture && std::ranges::none_of(found, isWhereItWas))  // a capture may just use it
       (*known)->interfaceNumber = device->interfaceNumber;
   }
   const auto gone = std::ranges::stable_partition(devices, isThere);

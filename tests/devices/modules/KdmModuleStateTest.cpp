@@ -47,6 +47,7 @@ KResult List(const KdmDevices&, KdmDevices* pFound) {
   for (const std::string& identity : script.present) {
     pFound->push_back(std::make_shared<PlainDevice>());
     pFound->back()->identity = identity;
+    pFound->back()->interfaceNumber = KInt32(pFound->size());
   }
   return 0;
 }
@@ -142,6 +143,15 @@ TEST_F(KdmModuleStateTest, ABrokenScannerHidesNoOther) {
   script.broken = "";
   K_OK(KDeviceManagerRefresh(manager));
   EXPECT_EQ(Names(), "Maker Model #1;Maker Model #2;Maker Model #3;");
+}
+
+TEST_F(KdmModuleStateTest, StaysWithOneOfTheScannersThatLookAlike) {
+  using Identities = std::vector<std::string>;
+  for (const Identities& present : {Identities{"b", "a", "a"}, Identities{"a", "a", "a"}}) {
+    script.present = present;
+    K_OK(KDeviceManagerRefresh(manager));
+    EXPECT_EQ(Device(0)->handle->interfaceNumber, 2);
+  }
 }
 
 TEST_F(KdmModuleStateTest, GoesOnAfterAShortageOfMemory) {

@@ -10,6 +10,7 @@
 namespace {
 
 ScriptedScanner& scanner = *TheScriptedScanner();
+int another;  // that has taken its place, and captures
 std::thread library;
 std::atomic<bool> isCapturing;
 
@@ -37,7 +38,7 @@ UfsStatus UFS_GetScannerNumber(std::int32_t* pNumber) {
 }
 
 UfsStatus UFS_GetScannerHandle(std::int32_t, UfsHandle* pHandle) {
-  *pHandle = &scanner;
+  *pHandle = scanner.Enter("it is another") ? static_cast<UfsHandle>(&another) : &scanner;
   const UfsStatus answer = scanner.Enter(__func__);
   return scanner.IsPlugged() ? answer : -211;
 }
@@ -52,13 +53,13 @@ UfsStatus UFS_GetScannerType(UfsHandle, std::int32_t* pType) {
   return scanner.Enter(__func__);
 }
 
-UfsStatus UFS_GetParameter(UfsHandle, UfsParameter, void* pValue) {
-  std::strcpy(static_cast<char*>(pValue), scanner.Enter("it is another") ? "B-13" : "B-12");
+UfsStatus UFS_GetParameter(UfsHandle handle, UfsParameter, void* pValue) {
+  std::strcpy(static_cast<char*>(pValue), handle == &another ? "B-13" : "B-12");
   return scanner.Enter(__func__);
 }
 
-UfsStatus UFS_IsSensorOn(UfsHandle, std::int32_t* pIsOn) {
-  *pIsOn = scanner.IsConnected();
+UfsStatus UFS_IsSensorOn(UfsHandle handle, std::int32_t* pIsOn) {
+  *pIsOn = handle == &another || scanner.IsConnected();
   return scanner.Enter(__func__);
 }
 
@@ -70,8 +71,8 @@ UfsStatus UFS_StartCapturing(UfsHandle, UfsFrameProc proc, void* pParam) {
   return scanner.Enter(__func__);
 }
 
-UfsStatus UFS_IsCapturing(UfsHandle, std::int32_t* pIsCapturing) {
-  *pIsCapturing = isCapturing;
+UfsStatus UFS_IsCapturing(UfsHandle handle, std::int32_t* pIsCapturing) {
+  *pIsCapturing = handle == &another || isCapturing;
   return scanner.Enter(__func__);
 }
 
