@@ -90,6 +90,7 @@ KResult ANRecordCreateCore(HANRecordType hRecordType, KVersion version, KInt32 i
   created->version = version;
   created->validationLevel = validationLevel;
   created->updateCount = 1;
+  created->hasReadFaults = flags & AN_COLLECT_CONFORMANCE_RESULTS;  // until reading ends without any
   if (isFirst) K_ARGUMENT(idc == -1, idc, keArgumentOutOfRange, "is not minus one");
   K_ARGUMENT(idc == -1 || ANRecordIsValidIdc(*created, idc), idc, keArgumentOutOfRange, "is out of range");
 
@@ -145,6 +146,7 @@ KResult ANRecordCopyForTemplate(HANTemplate hTemplate, HANRecord hSrcRecord, KUI
   }
   K_TRY(ANRecordEndUpdate(copy));
   copy->isValidated = hSrcRecord->isValidated;
+  copy->hasReadFaults = hSrcRecord->hasReadFaults;
   *phRecord = copy.Detach();
   return 0;
 }

@@ -7,7 +7,8 @@
 //   K_TRY(KObjectSaveToMemoryN(transaction, 0, buffer.Out()));    the same bytes, if nothing is
 //
 // Without that flag, the first fault ends the reading as an error. Level Minimal asks only whether the file
-// can be read. AN_NON_STRICT_READ mends some faults and lets others pass: these can be saved with it only.
+// can be read: saving adds no text that readers refuse, but keeps the faults that were collected.
+// AN_NON_STRICT_READ mends some faults and lets others pass: these can be saved with it only.
 //
 // A new one begins with its Type-1 record, and knows of the others as they are added:
 //
