@@ -196,7 +196,7 @@ constexpr ANLayout anSubjectHairColor{
     .frame = u"SHC field has {S}",
     .badCount = u"invalid value",
     .errorCode = keArgumentFormat,
-    .limit = anUnlimited,
+    .limit = ANAtMost<2>,
     .notAvailable = u"SHC field is not available in the Type-10 record",
 };
 

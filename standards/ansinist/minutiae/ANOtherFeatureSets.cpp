@@ -49,7 +49,7 @@ KResult SetPart(HANType9Record hRecord, const ANLayout& layout, Text Maker::*par
   ANValues values(hRecord, layout);
   K_TRY(values.GetOnly(&maker, &hasValue));
   K_TRY(KStringGet(value, text.Out()));
-  if (KStringViewW(text) == KStringViewW(maker.*part)) return 0;
+  if (KStringViewW(text) == KStringViewW(maker.*part)) return values.KeepOnly();
   if (part == &Maker::name && KStringIsNullOrEmpty(text))
     return KErrorReportW(layout.refusal.code, layout.refusal.message, layout.refusal.param);
   maker.*part = text;

@@ -341,7 +341,7 @@ KResult ANType9RecordGetImpressionType(HANType9Record hRecord, Impression* pValu
 }
 KResult ANType9RecordSetImpressionType(HANType9Record hRecord, Impression value) {
   K_TRY(ANRecordCheckStandard(hRecord));
-  if (value == hRecord->ImpressionType()) return 0;
+  if (value == hRecord->ImpressionType()) return ANValues(hRecord, impression).KeepOnly();
   if (IsPalm(value) && hRecord->version < an30)
     return KErrorReportW(keArgument,
                          u"Palmprint Type-9 record is not supported until vesion 3.0 of ANSI/NIST template");
@@ -392,7 +392,7 @@ KResult ANType9RecordSetHasMinutiae(HANType9Record hRecord, KBoolean value) {
   KBoolean present;
   KInt32 count;
   K_TRY(ANType9RecordGetHasMinutiae(hRecord, &present));
-  if (value == present) return 0;
+  if (value == present) return ANValues(hRecord, minutiaCount).KeepOnly();
   K_TRY(ANType9RecordGetMinutiaCount(hRecord, &count));
   if (value) return ANValues(hRecord, minutiaCount).SetOnly(&count);
   K_TRY(ANType9RecordClearMinutiae(hRecord));

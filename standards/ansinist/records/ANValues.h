@@ -61,6 +61,7 @@ class ANValues : public ANReadValues {
   // Of a field that has one value or none.
   KResult GetOnly(void* pValue, KBoolean* pHasValue);  // none: the value stays
   KResult SetOnly(const void* pValue);                 // NULL: none
+  KResult KeepOnly();                                  // a damaged file may have more
 
   // Texts, where the values are.
   KResult GetText(KInt32 index, HKString* phValue);

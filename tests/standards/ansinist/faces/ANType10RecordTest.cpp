@@ -334,6 +334,20 @@ TEST(ANType10RecordTest, LacksWhatLaterVersionsHave) {
             "Barrel/C/Severe 50/100 Y2M6");
 }
 
+TEST(ANType10RecordTest, SettersLeaveAsManyValuesAsThereMayBe) {
+  KRef<ANTemplate> transaction;
+  K_OK(Read("0501", {{3, "FACE;LIP"}, {28, "BLK;BRO;RED"}, {34, "Y2M6;Y3"}}, transaction.Out(),
+            AN_COLLECT_CONFORMANCE_RESULTS));
+  const HANType10Record hRecord = Picture(transaction);
+  constexpr ANHairColor black{BdifHairColor::Black};
+  K_OK(ANType10RecordSetImageType(hRecord, ANImageType::Face));
+  K_OK(ANType10RecordSetSubjectHairColorEx(hRecord, &black));
+  K_OK(ANType10RecordSetCaptureDateRange(hRecord, u"y2m6"));
+  EXPECT_EQ(ANTestText(hRecord, 3) + " " + ANTestText(hRecord, 28) + " " + ANTestText(hRecord, 34),
+            "FACE;LIP BLK Y2M6");
+  ANTestSaved(transaction);
+}
+
 TEST(ANType10RecordTest, ChangesWithItsVersion) {
   KRef<ANTemplate> transaction;
   K_OK(Read("0400", {{23, "ANALOGUE VIDEO"}, {26, "NEUTRAL"}, {29, "1/2.14/3/4"}}, transaction.Out()));

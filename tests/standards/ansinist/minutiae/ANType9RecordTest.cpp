@@ -221,6 +221,16 @@ TEST(ANType9RecordTest, OwnersOfOtherFeaturesAreNamedFirst) {
           ANType9RecordSetOwnerOrDeveloper(old.hRecord, "Somebody"));
 }
 
+TEST(ANType9RecordTest, SettersLeaveOneValueOfSeveral) {
+  const Print print({{3, "4;4"}, {4, "U"}, {10, "3;3"}, {176, "A;B"}, {177, "Finder/1"}, {179, "Somebody"}},
+                    "0500", AN_COLLECT_CONFORMANCE_RESULTS);
+  K_OK(ANType9RecordSetImpressionType(print.hRecord, BdifFPImpressionType::LatentImpression));
+  K_OK(ANType9RecordSetHasMinutiae(print.hRecord, true));
+  K_OK(ANType9RecordSetOwnerOrDeveloper(print.hRecord, "A"));
+  EXPECT_EQ(print.Text(3) + " " + print.Text(10) + " " + print.Text(176), "4 3 A");
+  ANTestSaved(print.transaction);
+}
+
 TEST(ANType9RecordTest, AnnotationsTellTheHourInBothWays) {
   struct Case {
     const char *text, *moment, *written;
