@@ -22,11 +22,12 @@
 
 struct KLStreamFrame final : KObject {  // one that is good enough for a template
   KInt32 index = -1;                    // among all frames
-  KRef<KLAttributes> attributes;        // with the image
+  KRef<KLAttributes> attributes;        // with the image, until a better frame shows the same person
   KLExtractionParams params;
   std::atomic<bool> isTaken{false};  // by the thread that makes the template
   KBiometricStatus status = KBiometricStatus::None;
   KRef<KLTemplate> faceTemplate;
+  KInt32 voteCount = 0;  // of the other kept frames that show the same person
 };
 K_DECLARE_TYPE(KLStreamFrame);
 
@@ -61,6 +62,7 @@ KResult KLStreamStart(KLStream* pStream);
 KResult KLStreamAddFrame(KLStream* pStream, HKLAttributes hAttributes, KBiometricStatus* pStatus);
 
 // At any time. The attributes get the template, and the frame on which it is based with all that was found
-// there. When people followed one another, both are those of the one who was seen best.
+// there. When people followed one another, both are those of whoever most of the kept frames show, also in
+// a live stream: who holds up another face for long enough gets its template.
 KResult KLStreamFinish(KLStream* pStream, HKLAttributes hAttributes, HKImage* phImage,
                        KBiometricStatus* pStatus);
