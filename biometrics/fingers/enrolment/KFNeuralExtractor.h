@@ -11,9 +11,9 @@
 KResult KFNeuralExtract(HKImage hImage, HKImage hFullImage, const KFExtractionParams* pParams,
                         HKFRecord* phRecord, KInt32 processingResolution);
 
-// The same into an empty record, of a finger or a palm.
+// The same into an empty record, of a finger or a palm. On paper, faint minutiae only count near clear ones.
 KResult KFNeuralExtractInto(HKImage hImage, HKImage hFullImage, const KFExtractionParams& params,
-                            HKFRecord hRecord, KInt32 processingResolution);
+                            HKFRecord hRecord, KInt32 processingResolution, bool isOnPaper = false);
 
 // Finds curvature, G and quality of the main minutiae anew, and the record's quality, for which the estimate
 // counts unless it is a palm. Nothing moves.
