@@ -30,8 +30,8 @@ struct Sizes {  // as the first marker gives them
                   tileLeft = number(6), tileTop = number(7);
     tileWidth = number(4);
     tileHeight = number(5);
-    if (left >= right || top >= bottom || tileLeft > left || tileTop > top || tileWidth <= left - tileLeft ||
-        tileHeight <= top - tileTop)
+    if (left >= right || top >= bottom || tileLeft > left || tileTop > top || tileWidth == 0 ||
+        tileHeight == 0)
       return false;
     width = right - left;
     height = bottom - top;

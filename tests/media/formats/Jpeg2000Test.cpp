@@ -450,6 +450,15 @@ TEST(Jpeg2000Test, ReadsBlankTilesWithStylesOfTheirOwn) {
   EXPECT_EQ(PixelsOf(image), Bytes(16, 128));
 }
 
+TEST(Jpeg2000Test, TakesDataOfUnknownLengthForNothingElse) {
+  std::string codeStream = CodeStreamOf(Save(ImageOf(kpfGrayscale8U, 4, 4, Bytes(16))));
+  codeStream.replace(codeStream.find("\xFF\x90") + 6, 4, Number(0, 4));
+  const std::string likeAStyle = "\xFF\x52" + Numbers({0, 12, 0, 0, 255, 255, 0, 0, 4, 4, 0, 1}, 1);
+  codeStream.insert(codeStream.rfind("\xFF\xD9"), likeAStyle + '\0' + likeAStyle);
+  KRef<KImage> image;
+  K_OK(Load(codeStream, image));
+}
+
 TEST(Jpeg2000Test, TakesNoMemoryForWhatAPalettePromises) {
   KRef<KImage> page, colors;
   K_OK(KImageCreate(kpfGrayscale8U, 4300, 4300, 0, 0, page.Out()));
