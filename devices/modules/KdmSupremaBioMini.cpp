@@ -135,7 +135,8 @@ KResult BioMiniDevice::Grab(KdmCapture& capture, KBiometricStatus* pStatus) {
 KResult BioMiniDevice::IsCapturing(KInt32* pValue) const {
   UfsHandle present = nullptr;
   *pValue = false;
-  if (api.UFS_GetScannerHandle(interfaceNumber, &present) != 0 || !present) return 0;  // it has gone
+  if (!handle || api.UFS_GetScannerHandle(interfaceNumber, &present) != 0 || !present)
+    return 0;  // it didn't begin, or has gone
   K_TRY(K_VENDOR(UFS_IsSensorOn, handle, pValue));
   return *pValue ? K_VENDOR(UFS_IsCapturing, handle, pValue) : KResult(0);
 }
@@ -147,7 +148,6 @@ KResult BioMiniDevice::Cancel() {
 }
 
 KResult BioMiniDevice::End(KdmCapture&) {
-  if (!handle) return 0;  // it didn't begin
   KResult result = Cancel();
   KInt32 isCapturing = true;
   for (KInt32 attempts = 100; isCapturing && attempts > 0 && result >= 0; attempts--) {
