@@ -1,6 +1,7 @@
 #include "biometrics/faces/enrolment/KLStreamResult.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "biometrics/faces/detection/KLAttributeEstimation.h"
 #include "biometrics/faces/enrolment/KLGeneralization.h"
